@@ -1,0 +1,52 @@
+/** Who may import whom: each folder itself and the lines below its own. */
+const LAYERS = [
+  ["main"],
+  ["agent", "warehouse", "dcp-host"],
+  ["sql-analysis"],
+  ["mutators"],
+  ["agent/rpc"],
+  ["dcp", "sql", "shared"],
+  ["contract"],
+  ["window-bridge"],
+  ["platform"],
+];
+
+const inside = (name) => (name === "agent" ? "^src/agent/(?!rpc/)" : `^src/${name}/`);
+const rule = (name, from, to) => ({ name, severity: "error", from, to });
+
+module.exports = {
+  forbidden: [
+    rule("no-cycles", {}, { circular: true }),
+    ...LAYERS.flatMap((layer, depth) =>
+      layer
+        .filter((name) => name !== "window-bridge")
+        .map((name) =>
+          rule(
+            `${name}-imports-from-below`,
+            { path: inside(name) },
+            { path: "^src/", pathNot: [name, ...LAYERS.slice(depth + 1).flat()].map(inside) },
+          ),
+        ),
+    ),
+    rule(
+      "window-bridge-imports-contract-only",
+      { path: "^src/window-bridge/" },
+      { path: "^(src|dev)/", pathNot: "^src/(window-bridge|contract)/" },
+    ),
+    rule(
+      "entry-files-choose-the-desktop",
+      { path: "^src/", pathNot: "^src/(platform/|main/main\\.ts$)|\\.test\\.ts$" },
+      { path: "^src/platform/(chromium|testing)/" },
+    ),
+    rule(
+      "the-product-needs-no-dev-files",
+      { path: "^src/", pathNot: "\\.test\\.ts$" },
+      { path: "^dev/" },
+    ),
+  ],
+  options: {
+    tsConfig: { fileName: "tsconfig.json" },
+    tsPreCompilationDeps: true,
+    doNotFollow: { path: "node_modules" },
+  },
+};
