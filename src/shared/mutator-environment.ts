@@ -1,0 +1,59 @@
+/**
+ * What a running mutator is given: its transaction and the acting user. Guards take both from here,
+ * so the same guard serves every mutator.
+ */
+import type { Schema as ZeroSchema, ServerTransaction, Transaction } from "@rocicorp/zero";
+import { Context, Effect, Schema } from "effect";
+
+export interface MutatorContext {
+  readonly userId: string;
+  readonly orgId: string;
+  /** The user's permissions in the organisation. The desktop passes none. */
+  readonly permissions: readonly string[];
+
+  // The rest is filled by the sync server alone.
+  readonly projectHomeCustomizationEnabled?: boolean;
+  readonly runtimeEligibility?: {
+    readonly agentCreate: Readonly<Record<string, RuntimeEligibilityDecision>>;
+  };
+  /** A review mode for each agent id. */
+  readonly automationCompletionReview?: { readonly agentCreate: Readonly<Record<string, string>> };
+}
+
+export interface RuntimeEligibilityDecision {
+  readonly status: string;
+  readonly reason?: string | null;
+  readonly effectiveRuntime?: string | null;
+}
+
+export class ZeroMutatorEnvironment extends Context.Tag("zero-mutators/ZeroMutatorEnvironment")<
+  ZeroMutatorEnvironment,
+  { readonly tx: Transaction<ZeroSchema, unknown>; readonly ctx: MutatorContext }
+>() {}
+
+export class ZeroMutatorExecutionError extends Schema.TaggedError<ZeroMutatorExecutionError>()(
+  "ZeroMutatorExecutionError",
+  { message: Schema.String, cause: Schema.optional(Schema.Defect) },
+) {}
+
+/** The transaction when the mutator runs on the sync server; in a client this fails. */
+export function requireServerTransaction(): Effect.Effect<
+  ServerTransaction<ZeroSchema, unknown>,
+  ZeroMutatorExecutionError,
+  ZeroMutatorEnvironment
+> {
+  return Effect.flatMap(ZeroMutatorEnvironment, ({ tx }) =>
+    tx.location === "server"
+      ? Effect.succeed(tx)
+      : Effect.fail(
+          new ZeroMutatorExecutionError({
+            message: "Server mutator override requires a server transaction",
+          }),
+        ),
+  );
+}
+
+/** What the caller of a mutation gets beside the message when the user lacks the authority. */
+export function authorizationDeniedDetails<Name extends string>(name: Name) {
+  return { name, reason: "authorization-denied" } as const;
+}

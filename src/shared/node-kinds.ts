@@ -1,0 +1,52 @@
+/**
+ * What a node of a flow can be. A node's current version holds the spec kind; the node's own row
+ * stores the coarser DAG node type.
+ */
+import { Schema } from "effect";
+
+export const NODE_SPEC_KINDS = [
+  "warehouse_query",
+  "local_query",
+  "transform",
+  "prebakedTransform",
+  "parameter",
+  "external_source",
+  "managed_dataset_source",
+] as const;
+export type NodeSpecKind = (typeof NODE_SPEC_KINDS)[number];
+
+export const DAG_NODE_TYPES = [
+  "warehouse_query",
+  "local_query",
+  "transform",
+  "parameter",
+  "external_source",
+  "managed_dataset_source",
+] as const;
+export type DagNodeType = (typeof DAG_NODE_TYPES)[number];
+
+/** With the kind of stored specs that this application reads but never writes. */
+export const READABLE_NODE_SPEC_KINDS = [...NODE_SPEC_KINDS, "model"] as const;
+export const READABLE_DAG_NODE_TYPES = [...DAG_NODE_TYPES, "model"] as const;
+
+export class NodeTaxonomyError extends Schema.TaggedError<NodeTaxonomyError>()(
+  "NodeTaxonomyError",
+  { message: Schema.String },
+) {}
+
+/** The type that a node's row gets with this spec. Throws `NodeTaxonomyError` when there is none. */
+export function writableDagNodeType(spec: {
+  readonly kind: string;
+  readonly engine?: string | null | undefined;
+}): DagNodeType {
+  if (spec.kind === "prebakedTransform") {
+    return "transform";
+  }
+  const type = DAG_NODE_TYPES.find((candidate) => candidate === spec.kind);
+  if (type === undefined) {
+    throw new NodeTaxonomyError({
+      message: `Cannot derive writable target DAG node type for spec kind: ${spec.kind} (engine: ${spec.engine})`,
+    });
+  }
+  return type;
+}
