@@ -1,0 +1,126 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { afterEach, describe, expect, it } from "vitest";
+import { callAgentRpc, type AgentRpcTarget } from "./plain-client.ts";
+
+const running: { close(): void }[] = [];
+afterEach(() => running.splice(0).forEach((server) => server.close()));
+
+interface Envelope {
+  readonly id: string;
+  readonly headers: readonly (readonly string[])[];
+}
+
+/** An agent RPC that gives fixed answers, also such that a sound one never gives. */
+async function startServer(
+  answer: (request: Envelope, response: ServerResponse) => void,
+): Promise<{ target: AgentRpcTarget; seen: { request: IncomingMessage; body: string }[] }> {
+  const seen: { request: IncomingMessage; body: string }[] = [];
+  const server = createServer(async (request, response) => {
+    const body = await text(request);
+    seen.push({ request, body });
+    answer(JSON.parse(body) as Envelope, response);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  running.push({ close: () => (server.closeAllConnections(), server.close()) });
+  const serverUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { target: { serverUrl, cliToken: "secret", orgId: "org" }, seen };
+}
+
+const succeed = (request: Envelope, response: ServerResponse) =>
+  response.end(
+    JSON.stringify([
+      { _tag: "Exit", requestId: request.id, exit: { _tag: "Success", value: null } },
+    ]),
+  );
+
+describe("callAgentRpc", () => {
+  it("sends the envelope with its credentials inside and gives the operation's value", async () => {
+    const { target, seen } = await startServer(succeed);
+    for (const agentId of [undefined, "", "a1"]) {
+      expect(await callAgentRpc({ ...target, agentId }, "GetAgentTodos", { agentId })).toBeNull();
+    }
+    const envelopes = seen.map(({ body }) => JSON.parse(body) as Envelope);
+    expect(envelopes.map(({ id }) => id)).toEqual(["1", "2", "3"]);
+    expect(envelopes.map(({ headers }) => headers.length)).toEqual([2, 2, 3]);
+
+    const own = seen[2];
+    expect(own?.body).toBe(
+      '{"_tag":"Request","id":"3","tag":"GetAgentTodos","payload":{"agentId":"a1"},"headers":' +
+        '[["authorization","Bearer secret"],["x-organization-id","org"],["x-halvex-agent-id","a1"]]}',
+    );
+    expect(own?.request).toMatchObject({ method: "POST", url: "/api/agent/rpc" });
+    expect(own?.request.headers["content-type"]).toBe("application/json");
+  });
+
+  const interrupt = { _tag: "Interrupt" };
+  const fail = (error: unknown) => ({ _tag: "Fail", error });
+  const exit = (cause: unknown) => (requestId: string) => [
+    { _tag: "Exit", requestId, exit: { _tag: "Failure", cause } },
+  ];
+  it.each([
+    { answer: () => "", error: "missing response for ID" },
+    { answer: () => ({}), error: "unrecognized response envelope" },
+    { answer: () => [null, { _tag: "Defect" }], error: "missing response for ID" },
+    {
+      answer: (id: string) => [{ _tag: "Exit", requestId: Number(id), exit: { _tag: "Success" } }],
+      error: "missing response for ID",
+    },
+    {
+      answer: (requestId: string) => [
+        { _tag: "Defect", requestId },
+        { _tag: "Exit", requestId, exit: { _tag: "Success" } },
+      ],
+      error: "unexpected server defect",
+    },
+    { answer: (requestId: string) => [{ requestId }], error: "unknown failure" },
+    { answer: exit(undefined), error: "unknown failure" },
+    {
+      answer: exit(fail({ _tag: "AgentRpcError", message: "No such agent" })),
+      error: "No such agent",
+    },
+    { answer: exit(fail({ message: "" })), error: "" },
+    { answer: exit(fail({ message: 4 })), error: "unknown failure" },
+    {
+      answer: exit({ _tag: "Sequential", left: interrupt, right: interrupt }),
+      error: "Request cancelled",
+    },
+    {
+      answer: exit({ _tag: "Parallel", left: interrupt, right: fail({ message: "No" }) }),
+      error: "unexpected server defect",
+    },
+  ])("says what the answer shows: $error", async ({ answer, error }) => {
+    const { target } = await startServer((request, response) => {
+      const reply = answer(request.id);
+      response.end(reply === "" ? "" : JSON.stringify(reply));
+    });
+    const failure = await callAgentRpc(target, "Op", {}).catch((cause: Error) => cause);
+    expect(failure).toMatchObject({ _tag: "AgentRpcClientError", method: "Op" });
+    expect(String((failure as Error).message).replace(/for \d+$/, "for ID")).toBe(
+      `Agent RPC Op error: ${error}`,
+    );
+  });
+
+  it("gives status and the first 200 characters of an HTTP error", async () => {
+    const { target } = await startServer((_, response) =>
+      response.writeHead(502, "Bad Gateway").end("x".repeat(1_000)),
+    );
+    await expect(callAgentRpc(target, "Op", {})).rejects.toMatchObject({
+      message: `Agent RPC Op failed: 502 Bad Gateway - ${"x".repeat(200)}`,
+    });
+  });
+
+  it("ends at its time-out, wherever the server falls silent", async () => {
+    const silent = await startServer(() => {});
+    await expect(callAgentRpc(silent.target, "Op", {}, 50)).rejects.toMatchObject({
+      name: "TimeoutError",
+    });
+    const brokenOff = await startServer((_, response) =>
+      response.writeHead(503, "Busy").write("["),
+    );
+    await expect(callAgentRpc(brokenOff.target, "Op", {}, 200)).rejects.toThrow(
+      /^Agent RPC Op failed: 503 Busy - $/,
+    );
+  });
+});

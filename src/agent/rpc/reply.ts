@@ -1,0 +1,54 @@
+/**
+ * Reads the outcome of one call out of the agent RPC's reply, a list of response records.
+ * Every sender that speaks the wire without the RPC framework reads replies here, so that a
+ * failure has the same reason everywhere; each of them puts its own words around the reason.
+ */
+export type RpcReplyOutcome =
+  | { readonly ok: true; readonly value: unknown }
+  | { readonly ok: false; readonly reason: string };
+
+export function readRpcReply(reply: unknown, requestId: string): RpcReplyOutcome {
+  if (!Array.isArray(reply)) {
+    return { ok: false, reason: "unrecognized response envelope" };
+  }
+  const response = reply.find((part) => isJsonObject(part) && part["requestId"] === requestId);
+  if (response === undefined) {
+    return { ok: false, reason: `missing response for ${requestId}` };
+  }
+  const { _tag, exit } = response;
+  return _tag === "Exit" && isJsonObject(exit) && exit["_tag"] === "Success"
+    ? { ok: true, value: exit["value"] }
+    : { ok: false, reason: rpcExitFailureText(response) };
+}
+
+/** Why a response record holds no success. A failure beside another cause is not looked for. */
+export function rpcExitFailureText(response: unknown): string {
+  if (!isJsonObject(response)) return "unknown failure";
+  if (response["_tag"] === "Defect") return "unexpected server defect";
+
+  const exit = response["exit"];
+  if (!isJsonObject(exit) || exit["_tag"] !== "Failure") return "unknown failure";
+
+  const cause = exit["cause"];
+  if (!isJsonObject(cause)) return "unknown failure";
+  if (cause["_tag"] === "Fail") {
+    const error = cause["error"];
+    return isJsonObject(error) && typeof error["message"] === "string"
+      ? error["message"]
+      : "unknown failure";
+  }
+  return isInterruptOnlyCause(cause) ? "Request cancelled" : "unexpected server defect";
+}
+
+export function isInterruptOnlyCause(cause: unknown): boolean {
+  if (!isJsonObject(cause)) return false;
+  const { _tag, left, right } = cause;
+  if (_tag === "Parallel" || _tag === "Sequential") {
+    return isInterruptOnlyCause(left) && isInterruptOnlyCause(right);
+  }
+  return _tag === "Interrupt";
+}
+
+function isJsonObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
