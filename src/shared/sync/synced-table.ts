@@ -1,0 +1,28 @@
+/**
+ * Declares a synced table. On the server, tables and columns bear the same names in snake case
+ * (`s3Key` is `s3_key`); a column with another name there says so itself with `from`.
+ */
+import { type ColumnBuilder, type SchemaValue, table } from "@rocicorp/zero";
+
+export function syncedTable<
+  const Name extends string,
+  const Columns extends Record<string, ColumnBuilder<SchemaValue>>,
+>(name: Name, columns: Columns) {
+  const serverName = snakeCase(name);
+  const builder = serverName === name ? table(name) : table(name).from(serverName);
+  return builder.columns(
+    Object.fromEntries(
+      Object.entries(columns).map(([key, column]) => [key, withServerName(key, column)]),
+    ) as Columns,
+  );
+}
+
+function withServerName(name: string, column: ColumnBuilder<SchemaValue>) {
+  const serverName = snakeCase(name);
+  return column.schema.serverName !== undefined || serverName === name
+    ? column
+    : column.from(serverName);
+}
+
+const snakeCase = (name: string) =>
+  name.replace(/[A-Z]/g, (capital) => `_${capital.toLowerCase()}`);

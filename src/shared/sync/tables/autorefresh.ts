@@ -1,0 +1,63 @@
+/** Automatic refresh: what is kept fresh, its jobs, and which nodes are stale. */
+import { boolean, json, number, string } from "@rocicorp/zero";
+import { syncedTable } from "../synced-table.ts";
+
+/**
+ * Names its target in one of two forms. Rows of the current form have `targetKind` and `targetId`,
+ * and for a report, flow or artifact also its own id column. Rows of the older form have only the
+ * latter.
+ */
+export const autorefreshSubscriptions = syncedTable("autorefreshSubscriptions", {
+  id: string(),
+  targetKind: string().optional(),
+  targetId: string().optional(),
+  reportId: string().optional(),
+  flowId: string().optional(),
+  artifactId: string().optional(),
+  triggerMode: string().optional(),
+  artifactRefreshMode: string().optional(),
+  depTimeoutSeconds: number().optional(),
+  minIntervalSeconds: number().optional(),
+  freshnessMaxAgeSeconds: number().optional(),
+  agentRefreshEnabled: boolean().optional(),
+  agentRefreshMode: string().optional(),
+  intervalSeconds: number().optional(),
+  scheduleConfig: json().optional(),
+  nextDueAt: number().optional(),
+  pausedAt: number().optional(),
+  batchGroupKey: string().optional(),
+  failureBaselineAt: number().optional(),
+  createdAt: number().optional(),
+  updatedAt: number().optional(),
+  organizationId: string(),
+}).primaryKey("id");
+
+export const autorefreshJobs = syncedTable("autorefreshJobs", {
+  id: string(),
+  subscriptionId: string(),
+  status: string().optional(),
+  triggerSource: string().optional(),
+  requiredTables: json().optional(),
+  satisfiedTables: json().optional(),
+  error: string().optional(),
+  failureClass: string().optional(),
+  managedDatasetPublicationOutcome: string().optional(),
+  managedDatasetCandidateMaterializationId: string().optional(),
+  notBeforeAt: number().optional(),
+  createdAt: number().optional(),
+  startedAt: number().optional(),
+  completedAt: number().optional(),
+  organizationId: string(),
+}).primaryKey("id");
+
+export const autorefreshNodeState = syncedTable("autorefreshNodeState", {
+  nodeId: string(),
+  /** Text, not a boolean. */
+  isStale: string().optional(),
+  staleSince: number().optional(),
+  staleReason: string().optional(),
+  staleGeneration: number().optional(),
+  lastRefreshedAt: number().optional(),
+  updatedAt: number().optional(),
+  organizationId: string(),
+}).primaryKey("nodeId");

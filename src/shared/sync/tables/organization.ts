@@ -1,0 +1,18 @@
+/** What belongs to an organisation as a whole. */
+import { boolean, string } from "@rocicorp/zero";
+import { syncedTable } from "../synced-table.ts";
+
+export const organizationMemberIdentities = syncedTable("organizationMemberIdentities", {
+  userId: string(),
+  organizationId: string(),
+}).primaryKey("organizationId", "userId");
+
+export const organizationSettings = syncedTable("organizationSettings", {
+  organizationId: string(),
+}).primaryKey("organizationId");
+
+export const appStatuses = syncedTable("appStatuses", {
+  key: string(),
+  value: boolean(),
+  organizationId: string(),
+}).primaryKey("organizationId", "key");
