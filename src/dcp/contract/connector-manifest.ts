@@ -1,0 +1,31 @@
+/** How a connector object describes itself. The manifest of a plugin is a record of its own. */
+import { Schema } from "effect";
+import { DcpSourceDefinition } from "./source-definition.ts";
+import { DcpTrustTier } from "./vocabularies.ts";
+
+export const DcpConnectorAuth = Schema.Union(
+  Schema.Struct({ type: Schema.Literal("none") }),
+  /** Settings and tokens come from the organisation's connections of these kinds. */
+  Schema.Struct({
+    type: Schema.Literal("connection"),
+    connectionKinds: Schema.Array(Schema.NonEmptyString),
+  }),
+  Schema.Struct({
+    type: Schema.Literal("inline"),
+    secretKeys: Schema.Array(Schema.NonEmptyString),
+  }),
+).annotations({ identifier: "DcpConnectorAuth" });
+export type DcpConnectorAuth = typeof DcpConnectorAuth.Type;
+
+export const DcpConnectorManifest = Schema.Struct({
+  protocolVersion: Schema.Literal("dcp-source-v1"),
+  connectorId: Schema.NonEmptyString,
+  connectorVersion: Schema.NonEmptyString,
+  label: Schema.NonEmptyString,
+  description: Schema.optional(Schema.NonEmptyString),
+  agentSkillIds: Schema.optional(Schema.Array(Schema.NonEmptyString)),
+  trustTier: Schema.optional(DcpTrustTier),
+  auth: DcpConnectorAuth,
+  sources: Schema.Array(DcpSourceDefinition),
+}).annotations({ identifier: "DcpConnectorManifest" });
+export type DcpConnectorManifest = typeof DcpConnectorManifest.Type;

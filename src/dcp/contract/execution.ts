@@ -1,0 +1,111 @@
+/** What a run of one source is asked to do, and what it answers. */
+import { Schema } from "effect";
+import { DcpFingerprint } from "./fingerprint.ts";
+import { FreeRecord, NonNegativeInteger, PositiveInteger, TextTable } from "./fields.ts";
+import { DcpTabularSchema } from "./source-definition.ts";
+import { DcpFingerprintStrength } from "./vocabularies.ts";
+
+const TimeZone = Schema.String.pipe(
+  Schema.filter((name) => isTimeZone(name) || "Expected a valid IANA timezone"),
+);
+
+export const DcpSourceCoveragePolicy = Schema.Union(
+  Schema.Struct({ type: Schema.Literal("organization_default") }),
+  Schema.Struct({ type: Schema.Literal("disabled") }),
+  Schema.Struct({
+    type: Schema.Literal("daily"),
+    readyByLocalTime: Schema.String.pipe(Schema.pattern(/^(?:[01]\d|2[0-3]):[0-5]\d$/)),
+    timeZone: Schema.optional(TimeZone),
+    correctionWindowDays: Schema.optional(Schema.Int.pipe(Schema.between(0, 365))),
+  }),
+).annotations({ identifier: "DcpSourceCoveragePolicy" });
+export type DcpSourceCoveragePolicy = typeof DcpSourceCoveragePolicy.Type;
+
+export const DcpExternalSourceSpec = Schema.Struct({
+  kind: Schema.Literal("external_source"),
+  engine: Schema.Literal("external"),
+  connectorId: Schema.NonEmptyString,
+  connectorVersion: Schema.NonEmptyString,
+  sourceKey: Schema.NonEmptyString,
+  connectionId: Schema.optional(Schema.String),
+  /** The raw input of the source, before the connector's own checks. */
+  input: FreeRecord,
+  inputs: Schema.optional(
+    Schema.Array(
+      Schema.Struct({
+        role: Schema.optional(Schema.Literal("data")),
+        nodeId: Schema.NonEmptyString,
+        paramMapping: Schema.optional(TextTable),
+      }),
+    ),
+  ),
+  /** A result whose schema has another JSON text than this one is reported as drifted. */
+  expectedSchema: Schema.optional(DcpTabularSchema),
+  outputTableName: Schema.optional(Schema.NonEmptyString),
+  sourceCoveragePolicy: Schema.optional(DcpSourceCoveragePolicy),
+  options: Schema.optional(
+    Schema.Struct({
+      timeoutMs: Schema.optional(PositiveInteger),
+      cacheTtlSec: Schema.optional(PositiveInteger),
+      fingerprintStrength: Schema.optional(DcpFingerprintStrength),
+    }),
+  ),
+}).annotations({ identifier: "DcpExternalSourceSpec" });
+export type DcpExternalSourceSpec = typeof DcpExternalSourceSpec.Type;
+
+export const DcpExecutionResult = Schema.Struct({
+  rows: Schema.Array(FreeRecord),
+  schema: DcpTabularSchema,
+  fingerprint: DcpFingerprint,
+  metadata: Schema.optional(
+    Schema.Struct({
+      renderedContentHash: Schema.optional(Schema.NonEmptyString),
+      rowCount: Schema.optional(NonNegativeInteger),
+      schema: Schema.optional(DcpTabularSchema),
+      diagnostics: Schema.optional(FreeRecord),
+    }),
+  ),
+}).annotations({ identifier: "DcpExecutionResult" });
+export type DcpExecutionResult = typeof DcpExecutionResult.Type;
+
+export const DcpPageProgress = Schema.Struct({
+  pagesReceived: NonNegativeInteger,
+  rowsReceived: NonNegativeInteger,
+}).annotations({ identifier: "DcpPageProgress" });
+export type DcpPageProgress = typeof DcpPageProgress.Type;
+
+export const DcpQueryPushdown = Schema.Struct({
+  filters: Schema.optional(
+    Schema.Array(
+      Schema.Struct({
+        column: Schema.NonEmptyString,
+        operator: Schema.Literal(
+          "eq",
+          "neq",
+          "lt",
+          "lte",
+          "gt",
+          "gte",
+          "in",
+          "is_null",
+          "is_not_null",
+        ),
+        value: Schema.optional(Schema.Unknown),
+      }),
+    ),
+  ),
+  limit: Schema.optional(PositiveInteger),
+  projection: Schema.optional(Schema.Array(Schema.NonEmptyString)),
+}).annotations({ identifier: "DcpQueryPushdown" });
+export type DcpQueryPushdown = typeof DcpQueryPushdown.Type;
+
+function isTimeZone(name: string): boolean {
+  // `Intl` also takes an offset such as "+02:00", which is no name.
+  if (!/^[A-Za-z]/.test(name)) return false;
+  try {
+    new Intl.DateTimeFormat("en", { timeZone: name });
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,23 @@
+/** What a connector reports about the freshness of a result. */
+import { Schema } from "effect";
+import { FreeRecord, IsoTimestamp } from "./fields.ts";
+import { DcpFingerprintStrength } from "./vocabularies.ts";
+
+export const DcpFingerprint = Schema.Struct({
+  /** Together they identify the result in a cache. */
+  keyParts: Schema.Array(Schema.NonEmptyString),
+  strength: DcpFingerprintStrength,
+  observedAt: IsoTimestamp,
+  expiresAt: Schema.optional(IsoTimestamp),
+  diagnostics: Schema.optional(FreeRecord),
+})
+  .pipe(
+    Schema.filter(
+      ({ strength, expiresAt }) =>
+        strength !== "ttl" ||
+        expiresAt !== undefined ||
+        "expiresAt is required when strength is ttl",
+    ),
+  )
+  .annotations({ identifier: "DcpFingerprint" });
+export type DcpFingerprint = typeof DcpFingerprint.Type;

@@ -1,0 +1,107 @@
+/**
+ * What a plugin may touch. A missing section forbids that kind of resource altogether.
+ *
+ * In the lists of names, "*" alone matches everything, an entry with "*" inside is a pattern
+ * in which each "*" stands for any run of characters, and any other entry matches exactly.
+ */
+import { Schema } from "effect";
+import { FreeRecord, IsoTimestamp } from "./fields.ts";
+
+const Names = Schema.Array(Schema.NonEmptyString);
+
+/** `prompt` grants a covered use only after the user has approved it. */
+export const DcpPermissionLevel = Schema.Literal("allow", "deny", "prompt");
+export type DcpPermissionLevel = typeof DcpPermissionLevel.Type;
+
+export const DcpNetworkPermission = Schema.Struct({
+  level: DcpPermissionLevel,
+  allowedHosts: Names,
+  /** A URL without a port counts as 443 or 80, by its scheme. */
+  allowedPorts: Schema.optional(Schema.Array(Schema.Int)),
+  allowHttps: Schema.Boolean,
+  allowHttp: Schema.Boolean,
+  /** Covers names that resolve to such an address; loopback has its own flag. */
+  blockPrivateIps: Schema.Boolean,
+  blockLocalhost: Schema.Boolean,
+}).annotations({ identifier: "DcpNetworkPermission" });
+export type DcpNetworkPermission = typeof DcpNetworkPermission.Type;
+
+export const DcpFilesystemPermission = Schema.Struct({
+  level: DcpPermissionLevel,
+  allowedPaths: Names,
+  allowRead: Schema.Boolean,
+  allowWrite: Schema.Boolean,
+  allowDelete: Schema.Boolean,
+  blockSystemPaths: Schema.Boolean,
+}).annotations({ identifier: "DcpFilesystemPermission" });
+export type DcpFilesystemPermission = typeof DcpFilesystemPermission.Type;
+
+export const DcpEnvironmentPermission = Schema.Struct({
+  level: DcpPermissionLevel,
+  allowedVars: Names,
+  /** Refused even when `allowedVars` covers them. No patterns here. */
+  denyVars: Names,
+}).annotations({ identifier: "DcpEnvironmentPermission" });
+export type DcpEnvironmentPermission = typeof DcpEnvironmentPermission.Type;
+
+export const DcpSubprocessPermission = Schema.Struct({
+  level: DcpPermissionLevel,
+  allowedCommands: Names,
+  allowShell: Schema.Boolean,
+  maxConcurrent: Schema.optional(Schema.Int),
+}).annotations({ identifier: "DcpSubprocessPermission" });
+export type DcpSubprocessPermission = typeof DcpSubprocessPermission.Type;
+
+export const DcpIpcPermission = Schema.Struct({
+  level: DcpPermissionLevel,
+  allowedChannels: Names,
+}).annotations({ identifier: "DcpIpcPermission" });
+export type DcpIpcPermission = typeof DcpIpcPermission.Type;
+
+export const DcpPluginPermissions = Schema.Struct({
+  network: Schema.optional(DcpNetworkPermission),
+  filesystem: Schema.optional(DcpFilesystemPermission),
+  environment: Schema.optional(DcpEnvironmentPermission),
+  subprocess: Schema.optional(DcpSubprocessPermission),
+  ipc: Schema.optional(DcpIpcPermission),
+  secrets: Names,
+}).annotations({ identifier: "DcpPluginPermissions" });
+export type DcpPluginPermissions = typeof DcpPluginPermissions.Type;
+
+/** What a running plugin asks the permission checker. An action reads kind, dot, verb. */
+export const DcpPermissionCheckRequest = Schema.Struct({
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  permissions: DcpPluginPermissions,
+  action: Schema.NonEmptyString,
+  resource: Schema.optional(Schema.NonEmptyString),
+  context: Schema.optional(FreeRecord),
+}).annotations({ identifier: "DcpPermissionCheckRequest" });
+export type DcpPermissionCheckRequest = typeof DcpPermissionCheckRequest.Type;
+
+export const DcpPermissionCheckResult = Schema.Struct({
+  allowed: Schema.Boolean,
+  reason: Schema.optional(Schema.NonEmptyString),
+  /** The use may be put to the user. */
+  requiresPrompt: Schema.Boolean,
+}).annotations({ identifier: "DcpPermissionCheckResult" });
+export type DcpPermissionCheckResult = typeof DcpPermissionCheckResult.Type;
+
+export const DcpPermissionViolation = Schema.Struct({
+  violationType: Schema.Literal(
+    "network",
+    "filesystem",
+    "environment",
+    "subprocess",
+    "ipc",
+    "secret",
+  ),
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  attemptedAction: Schema.NonEmptyString,
+  deniedResource: Schema.optional(Schema.NonEmptyString),
+  occurredAt: IsoTimestamp,
+  stackTrace: Schema.optional(Schema.NonEmptyString),
+  context: Schema.optional(FreeRecord),
+}).annotations({ identifier: "DcpPermissionViolation" });
+export type DcpPermissionViolation = typeof DcpPermissionViolation.Type;

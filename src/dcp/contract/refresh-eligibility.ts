@@ -1,0 +1,40 @@
+/** The decision whether a source may be refreshed, by hand or unattended. */
+import { Schema } from "effect";
+import { PositiveInteger } from "./fields.ts";
+
+const about = {
+  minimumIntervalSeconds: Schema.optional(PositiveInteger),
+  connectorId: Schema.optional(Schema.NonEmptyString),
+  sourceKey: Schema.optional(Schema.NonEmptyString),
+};
+
+export const DcpRefreshEligibility = Schema.Union(
+  Schema.Struct({
+    allowed: Schema.Literal(true),
+    trigger: Schema.Literal("manual"),
+    unattended: Schema.Literal(false),
+    reasonCode: Schema.Literal("ManualTriggerAllowed"),
+    ...about,
+  }),
+  Schema.Struct({
+    allowed: Schema.Literal(true),
+    trigger: Schema.Literal("scheduled", "api"),
+    unattended: Schema.Literal(true),
+    reasonCode: Schema.Literal("Allowed"),
+    ...about,
+  }),
+  Schema.Struct({
+    allowed: Schema.Literal(false),
+    trigger: Schema.Literal("scheduled", "api"),
+    unattended: Schema.Literal(true),
+    reasonCode: Schema.Literal(
+      "UnattendedRefreshUnsupported",
+      "ConnectionAuthModeIneligible",
+      "ConnectionUnavailable",
+      "SourceMetadataUnavailable",
+      "CadenceBelowMinimum",
+    ),
+    ...about,
+  }),
+).annotations({ identifier: "DcpRefreshEligibility" });
+export type DcpRefreshEligibility = typeof DcpRefreshEligibility.Type;

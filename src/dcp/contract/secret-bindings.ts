@@ -1,0 +1,84 @@
+/** Which secrets a plugin needs, who supplies them, and the records of secrets that are bound. */
+import { Schema } from "effect";
+import { FreeRecord, IsoTimestamp, TextTable } from "./fields.ts";
+import {
+  DcpRunnerKind,
+  DcpSecretProvider,
+  DcpSecretValuePolicy,
+  DcpSecretVisibility,
+} from "./vocabularies.ts";
+
+export const DcpSecretBinding = Schema.Struct({
+  /** The secret's name inside the plugin; `label` is what the user is asked for. */
+  key: Schema.NonEmptyString,
+  label: Schema.NonEmptyString,
+  description: Schema.optional(Schema.NonEmptyString),
+  scopes: Schema.Array(Schema.NonEmptyString),
+  provider: DcpSecretProvider,
+  visibility: DcpSecretVisibility,
+  /** Only `runtime_injection` makes the secret available to a run. */
+  valuePolicy: DcpSecretValuePolicy,
+  required: Schema.Boolean,
+  envVar: Schema.optional(Schema.NonEmptyString),
+  connectionKind: Schema.optional(Schema.NonEmptyString),
+})
+  .pipe(
+    Schema.filter(
+      ({ provider, visibility }) =>
+        provider !== "cloud_org_secret_store" ||
+        visibility === "cloud_org" ||
+        "cloud_org_secret_store bindings must use cloud_org visibility",
+    ),
+    Schema.filter(
+      ({ provider, visibility }) =>
+        provider !== "desktop_secure_storage" ||
+        visibility === "desktop_local_only" ||
+        "desktop_secure_storage bindings must use desktop_local_only visibility",
+    ),
+  )
+  .annotations({ identifier: "DcpSecretBinding" });
+export type DcpSecretBinding = typeof DcpSecretBinding.Type;
+
+export const DcpSecretHandle = Schema.Struct({
+  secretKey: Schema.NonEmptyString,
+  handle: Schema.NonEmptyString,
+  provider: DcpSecretProvider,
+  visibility: DcpSecretVisibility,
+  version: Schema.optional(Schema.NonEmptyString),
+  boundAt: IsoTimestamp,
+}).annotations({ identifier: "DcpSecretHandle" });
+export type DcpSecretHandle = typeof DcpSecretHandle.Type;
+
+export const DcpConnectionBinding = Schema.Struct({
+  bindingId: Schema.NonEmptyString,
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  sourceKey: Schema.optional(Schema.NonEmptyString),
+  orgId: Schema.NonEmptyString,
+  userId: Schema.optional(Schema.NonEmptyString),
+  runner: DcpRunnerKind,
+  settings: FreeRecord,
+  secretHandles: Schema.Array(DcpSecretHandle),
+  createdAt: IsoTimestamp,
+  updatedAt: IsoTimestamp,
+  revokedAt: Schema.optional(IsoTimestamp),
+}).annotations({ identifier: "DcpConnectionBinding" });
+export type DcpConnectionBinding = typeof DcpConnectionBinding.Type;
+
+export const DcpSecretResolutionRequest = Schema.Struct({
+  orgId: Schema.NonEmptyString,
+  userId: Schema.optional(Schema.NonEmptyString),
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  runner: DcpRunnerKind,
+  requestedSecretKeys: Schema.Array(Schema.NonEmptyString),
+  connectionBinding: DcpConnectionBinding,
+}).annotations({ identifier: "DcpSecretResolutionRequest" });
+export type DcpSecretResolutionRequest = typeof DcpSecretResolutionRequest.Type;
+
+export const DcpSecretResolutionResult = Schema.Struct({
+  secrets: TextTable,
+  missing: Schema.Array(Schema.NonEmptyString),
+  diagnostics: Schema.optional(FreeRecord),
+}).annotations({ identifier: "DcpSecretResolutionResult" });
+export type DcpSecretResolutionResult = typeof DcpSecretResolutionResult.Type;
