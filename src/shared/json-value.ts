@@ -1,0 +1,43 @@
+/** Values that JSON can carry, as schemas that hand the value on as it is. */
+import { Schema } from "effect";
+
+export type JsonValue = null | boolean | number | string | readonly JsonValue[] | JsonObject;
+export interface JsonObject {
+  readonly [key: string]: JsonValue;
+}
+
+export const JsonValue = Schema.declare(isJsonValue, {
+  identifier: "JsonValue",
+  description: "a JSON value",
+});
+export const JsonObject = Schema.declare(isJsonObject, {
+  identifier: "JsonObject",
+  description: "a JSON object",
+});
+
+export function isJsonValue(value: unknown): value is JsonValue {
+  switch (typeof value) {
+    case "string":
+    case "boolean":
+      return true;
+    case "number":
+      return Number.isFinite(value);
+    default:
+      return (
+        value === null ||
+        (Array.isArray(value) ? value.every((item) => isJsonValue(item)) : isJsonObject(value))
+      );
+  }
+}
+
+export function isJsonObject(value: unknown): value is JsonObject {
+  return isPlainRecord(value) && Object.values(value).every(isJsonValue);
+}
+
+function isPlainRecord(value: unknown): value is object {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) {
+    return false;
+  }
+  const prototype = Object.getPrototypeOf(value);
+  return prototype === null || Object.getPrototypeOf(prototype) === null;
+}

@@ -1,0 +1,127 @@
+/**
+ * The value types of metrics: dates, time grains, formats and the pinned revision of a source. The
+ * schemas here are Effect schemas, of which other records are built. The metric configuration is a
+ * zod record on the same lists and tests.
+ */
+import { Schema } from "effect";
+import { z } from "zod";
+
+export const METRIC_AGGREGATIONS = ["sum", "avg", "count", "count_distinct", "min", "max"] as const;
+
+export const METRIC_TIME_GRAINS = ["hour", "day", "week", "month", "quarter", "year"] as const;
+export const MetricTimeGrainSchema = Schema.Literal(...METRIC_TIME_GRAINS);
+export type MetricTimeGrain = typeof MetricTimeGrainSchema.Type;
+
+export const MetricYAxisFormat = {
+  NUMBER: "number",
+  NUMBER_COMPACT: "numberCompact",
+  CURRENCY: "currency",
+  CURRENCY_COMPACT: "currencyCompact",
+  PERCENT: "percent",
+} as const;
+export type MetricYAxisFormat = (typeof MetricYAxisFormat)[keyof typeof MetricYAxisFormat];
+export const MetricYAxisFormatSchema = Schema.Enums(MetricYAxisFormat);
+
+export const METRIC_PERCENT_MODES = ["ratio", "precomputed"] as const;
+export const MetricPercentModeSchema = Schema.Literal(...METRIC_PERCENT_MODES);
+export type MetricPercentMode = typeof MetricPercentModeSchema.Type;
+
+export const CALCULATION_VIEW_PRESETS = [
+  "trailing_7_days",
+  "trailing_30_days",
+  "week_to_date",
+  "month_to_date",
+  "year_to_date",
+] as const;
+export const CalculationViewPresetSchema = Schema.Literal(...CALCULATION_VIEW_PRESETS);
+export type CalculationViewPreset = typeof CalculationViewPresetSchema.Type;
+
+export const DATE_MESSAGE = "Expected a canonical calendar date";
+export const CanonicalDateString = Schema.String.pipe(
+  Schema.filter(isCanonicalDate, {
+    identifier: "CanonicalDateString",
+    message: () => DATE_MESSAGE,
+  }),
+);
+
+export const UTC_TIMESTAMP_MESSAGE = "Expected a canonical UTC timestamp";
+export const CanonicalUtcTimestamp = Schema.String.pipe(
+  Schema.filter(isCanonicalUtcTimestamp, {
+    identifier: "CanonicalUtcTimestamp",
+    message: () => UTC_TIMESTAMP_MESSAGE,
+  }),
+);
+
+export const TIME_ZONE_MESSAGE = "Expected a valid IANA timezone";
+export const IanaTimeZone = Schema.String.pipe(
+  Schema.filter(isTimeZone, { identifier: "IanaTimeZone", message: () => TIME_ZONE_MESSAGE }),
+);
+
+/** The pinned revision of a metric's source; the same record in both libraries. */
+export const MetricSourceRevisionSchema = Schema.Union(
+  Schema.Struct({
+    type: Schema.Literal("query_node"),
+    nodeVersionId: Schema.NonEmptyString,
+  }),
+  Schema.Struct({
+    type: Schema.Literal("dataset"),
+    documentationSnapshotId: Schema.NonEmptyString,
+    execution: Schema.Union(
+      Schema.Struct({
+        type: Schema.Literal("warehouse_relation"),
+        analyticalDatabaseConfigId: Schema.NonEmptyString,
+        relationName: Schema.NonEmptyString,
+      }),
+      Schema.Struct({
+        type: Schema.Literal("managed_materialization"),
+        managedDatasetId: Schema.NonEmptyString,
+        materializationId: Schema.NonEmptyString,
+        materializationVersion: Schema.Int.pipe(Schema.positive()),
+        definitionNodeVersionId: Schema.NonEmptyString,
+        schemaHash: Schema.NullOr(Schema.NonEmptyString),
+      }),
+    ),
+  }),
+);
+export type MetricSourceRevision = typeof MetricSourceRevisionSchema.Type;
+
+export const metricSourceRevision = z.discriminatedUnion("type", [
+  z.object({ type: z.literal("query_node"), nodeVersionId: z.string().min(1) }),
+  z.object({
+    type: z.literal("dataset"),
+    documentationSnapshotId: z.string().min(1),
+    execution: z.discriminatedUnion("type", [
+      z.object({
+        type: z.literal("warehouse_relation"),
+        analyticalDatabaseConfigId: z.string().min(1),
+        relationName: z.string().min(1),
+      }),
+      z.object({
+        type: z.literal("managed_materialization"),
+        managedDatasetId: z.string().min(1),
+        materializationId: z.string().min(1),
+        materializationVersion: z.int().positive(),
+        definitionNodeVersionId: z.string().min(1),
+        schemaHash: z.string().min(1).nullable(),
+      }),
+    ]),
+  }),
+]);
+
+export function isCanonicalDate(text: string): boolean {
+  return /^\d{4}-\d{2}-\d{2}$/.test(text) && isCanonicalUtcTimestamp(`${text}T00:00:00.000Z`);
+}
+
+export function isCanonicalUtcTimestamp(text: string): boolean {
+  const instant = new Date(text);
+  return !Number.isNaN(instant.getTime()) && instant.toISOString() === text;
+}
+
+export function isTimeZone(name: string): boolean {
+  try {
+    new Intl.DateTimeFormat("en-US", { timeZone: name });
+    return true;
+  } catch {
+    return false;
+  }
+}
