@@ -1,0 +1,185 @@
+import { lstat, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { FileSystem } from "@effect/platform";
+import { NodeFileSystem } from "@effect/platform-node";
+import { expect, it, layer } from "@effect/vitest";
+import { Effect } from "effect";
+import {
+  canonicalPluginRoot,
+  createPluginTempDirectory,
+  ensurePluginDirectory,
+  isPathInsideRoot,
+  type PluginPathFailure,
+  listPluginFiles,
+  readPluginFile,
+  readPluginTextFile,
+  removePluginPath,
+  resolveExistingPluginPath,
+  resolvePluginTargetPath,
+  writePluginFileAtomically,
+} from "./plugin-files.ts";
+
+type Operation = (root: string, ...segments: string[]) => Effect.Effect<unknown, PluginPathFailure>;
+
+/** Every operation of the boundary on one path below a root. */
+const operations = {
+  resolve: (root, ...segments) => resolveExistingPluginPath(root, ...segments),
+  target: (root, ...segments) => resolvePluginTargetPath(root, ...segments),
+  read: (root, ...segments) => readPluginFile(root, ...segments),
+  list: (root, ...segments) => listPluginFiles(root, segments),
+  optionalList: (root, ...segments) => listPluginFiles(root, segments, { optional: true }),
+  remove: (root, ...segments) => removePluginPath(root, ...segments),
+  createFolder: (root, ...segments) => ensurePluginDirectory(root, ...segments),
+  createTemporary: (root, ...segments) =>
+    createPluginTempDirectory({ pluginRoot: root, parentSegments: segments, prefix: "new-" }),
+  write: (root, ...segments) =>
+    writePluginFileAtomically({ pluginRoot: root, relativeSegments: segments, data: "new" }),
+} satisfies Record<string, Operation>;
+
+/** A plugin folder, reached through a link, beside a folder that is none of its business. */
+const makeFolders = Effect.gen(function* () {
+  const fs = yield* FileSystem.FileSystem;
+  const base = yield* fs.makeTempDirectoryScoped();
+  const outside = join(base, "outside");
+  const root = join(base, "link-to-plugin");
+  yield* Effect.promise(async () => {
+    await mkdir(outside);
+    await writeFile(join(outside, "private"), "untouched");
+    await mkdir(join(base, "plugin", "src"), { recursive: true });
+    await symlink(join(base, "plugin"), root);
+    await symlink(outside, join(root, "src", "away"));
+    await symlink(join(outside, "private"), join(root, "src", "file"));
+  });
+  return { outside, root };
+});
+
+layer(NodeFileSystem.layer)("plugin files", (it) => {
+  it.scoped("no operation follows a link, and all leave what it points to alone", () =>
+    Effect.gen(function* () {
+      const { outside, root } = yield* makeFolders;
+      for (const [name, operate] of Object.entries<Operation>(operations)) {
+        for (const segments of [["away"], ["away", "private"], ["file"]]) {
+          const error = yield* Effect.flip(operate(root, "src", ...segments));
+          expect(error, `${name} ${segments.join("/")}`).toMatchObject({
+            _tag: "DcpPluginPathBoundaryError",
+            message: expect.stringContaining("(symbolic links are not allowed)"),
+          });
+        }
+      }
+      const error = yield* Effect.flip(listPluginFiles(root, ["src"]));
+      expect(error.message).toContain("(symbolic links are not allowed)");
+      expect(yield* Effect.promise(() => readdir(outside))).toEqual(["private"]);
+      expect(yield* readPluginTextFile(outside, "private")).toBe("untouched");
+    }),
+  );
+
+  it.scoped("a path component that could lead elsewhere is refused", () =>
+    Effect.gen(function* () {
+      const { root } = yield* makeFolders;
+      for (const [name, operate] of Object.entries<Operation>(operations)) {
+        for (const segment of ["", ".", "..", "a/b", "a\\b", "/etc"]) {
+          const error = yield* Effect.flip(operate(root, segment));
+          expect(error.message, `${name} "${segment}"`).toContain(
+            "(relative path segments must be single validated components)",
+          );
+        }
+      }
+    }),
+  );
+
+  it.scoped("a written file is whole and private, and so are its new folders", () =>
+    Effect.gen(function* () {
+      const { root } = yield* makeFolders;
+      const write = (data: string) =>
+        writePluginFileAtomically({ pluginRoot: root, relativeSegments: ["a", "b", "c"], data });
+      yield* write("first");
+      yield* Effect.promise(() => writeFile(join(root, "a", "b", "c"), "x", { mode: 0o644 }));
+      const long = "second".repeat(100_000);
+      const seen = Effect.promise(() => readFile(join(root, "a", "b", "c"), "utf8"));
+      const [read] = yield* Effect.all(
+        [Effect.all(Array<typeof seen>(20).fill(seen)), write(long)],
+        {
+          concurrency: "unbounded",
+        },
+      );
+      expect(read.every((text) => text === "x" || text === long)).toBe(true);
+      expect(yield* readPluginTextFile(root, "a", "b", "c")).toBe(long);
+
+      const modes = yield* Effect.promise(() =>
+        Promise.all(
+          ["a", "a/b", "a/b/c"].map(async (path) => (await lstat(join(root, path))).mode),
+        ),
+      );
+      expect(modes.map((mode) => mode & 0o777)).toEqual([0o700, 0o700, 0o600]);
+      expect(yield* Effect.promise(() => readdir(join(root, "a", "b")))).toEqual(["c"]);
+    }),
+  );
+
+  it.scoped("a failed write names the path and leaves what was there", () =>
+    Effect.gen(function* () {
+      const { root } = yield* makeFolders;
+      yield* ensurePluginDirectory(root, "taken", "inside");
+      const error = yield* Effect.flip(operations.write(root, "taken"));
+      expect(error).toMatchObject({
+        _tag: "DcpPluginFileWriteError",
+        message: `Failed to atomically write DCP plugin file: ${root}/taken`,
+        pluginRoot: root,
+      });
+      expect((yield* Effect.promise(() => readdir(root))).toSorted()).toEqual(["src", "taken"]);
+      const noFolder = yield* Effect.flip(operations.write(root, "taken", "inside", "x", ""));
+      expect(noFolder._tag).toBe("DcpPluginPathBoundaryError");
+    }),
+  );
+
+  it.scoped("what is missing is a failure, an empty list or already removed", () =>
+    Effect.gen(function* () {
+      const { root } = yield* makeFolders;
+      expect(yield* Effect.flip(readPluginFile(root, "none"))).toMatchObject({
+        _tag: "DcpPluginFileReadError",
+        code: "ENOENT",
+        candidatePath: `${root}/none`,
+      });
+      expect(yield* Effect.flip(listPluginFiles(root, ["none"]))).toMatchObject({ code: "ENOENT" });
+      expect(yield* listPluginFiles(root, ["none"], { optional: true })).toEqual([]);
+      const missingRoot = listPluginFiles(join(root, "none"), [], { optional: true });
+      expect(yield* Effect.flip(missingRoot)).toMatchObject({ code: "ENOENT" });
+      yield* removePluginPath(root, "none", "deeper");
+      yield* removePluginPath(join(root, "none"));
+      yield* operations.write(root, "file");
+      expect((yield* Effect.flip(canonicalPluginRoot(join(root, "file")))).message).toContain(
+        "(root is not a directory)",
+      );
+    }),
+  );
+
+  it.scoped("files are listed in the order of their names, whatever the machine's language", () =>
+    Effect.gen(function* () {
+      const { root } = yield* makeFolders;
+      for (const path of ["b", "a", "Z", "ä", "c/2", "c/10/x", "c/1"]) {
+        yield* operations.write(root, "list", ...path.split("/"));
+      }
+      yield* ensurePluginDirectory(root, "list", "empty");
+      const listed = yield* listPluginFiles(root, ["list"]);
+      expect(listed.map((file) => file.relativeSegments.slice(1).join("/"))).toEqual([
+        "a",
+        "ä",
+        "b",
+        "c/1",
+        "c/10/x",
+        "c/2",
+        "Z",
+      ]);
+    }),
+  );
+});
+
+it.each([
+  { path: "/plugin", inside: true },
+  { path: "/plugin/..notes", inside: true },
+  { path: "/plugin/a/../b", inside: true },
+  { path: "/plugin-two", inside: false },
+  { path: "/plugin/..", inside: false },
+  { path: "/", inside: false },
+])("$path lies inside /plugin: $inside", ({ path, inside }) => {
+  expect(isPathInsideRoot("/plugin", path)).toBe(inside);
+});
