@@ -1,5 +1,6 @@
 /**
- * What the application's bridge script finds in its own world of the window. The script's folder
+ * What the application's bridge script finds in its own world of the window, as the global
+ * `pageBridge`. The script's folder
  * does not import this file: it declares the members that it uses, and this object fits by shape.
  */
 export interface PageBridge {

@@ -1,0 +1,22 @@
+/**
+ * The values that are set when the application is bundled: where the product lives. Plain data that
+ * every process and the window's bridge script read. Tests bundle with their own.
+ */
+export interface BuildSettings {
+  /** The maker's first web domain; its `auth`, `clerk` and `docs` sub-domains are special. */
+  readonly makerDomain: string;
+  /** The maker's second web domain, without special sub-domains but `www`. */
+  readonly makerSecondDomain: string;
+  /** The product's web domain; its `auth`, `clerk` and `docs` sub-domains are special. */
+  readonly productDomain: string;
+}
+
+/** Put in place by the bundler; absent when the sources run as they are. */
+declare const KELTO_BUILD_SETTINGS: Partial<BuildSettings> | undefined;
+
+export const buildSettings: BuildSettings = {
+  makerDomain: "halvex.example",
+  makerSecondDomain: "halvex-labs.example",
+  productDomain: "kelto.example",
+  ...(typeof KELTO_BUILD_SETTINGS === "undefined" ? {} : KELTO_BUILD_SETTINGS),
+};
