@@ -17,3 +17,14 @@ export const SafePathString = NonEmptyString.pipe(
 
 /** A safe integer from 0 on. */
 export const NonNegativeInt = Schema.NonNegativeInt;
+
+// Shared constants: declaring a record is much faster when its fields exist already.
+export const OptionalText = Schema.optional(NonEmptyString);
+export const TextOrNull = Schema.NullOr(NonEmptyString);
+export const TextList = Schema.Array(NonEmptyString);
+export const OptionalTextList = Schema.optional(TextList);
+export const StringList = Schema.Array(Schema.String);
+export const OptionalBoolean = Schema.optional(Schema.Boolean);
+export const OptionalAny = Schema.optional(Schema.Unknown);
+/** The answer of a request that has nothing to tell. */
+export const OkResult = Schema.Struct({ ok: Schema.Literal(true) });

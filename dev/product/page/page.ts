@@ -1,0 +1,14 @@
+/** The stand-in's web application: one panel for each thing that the desktop can do. */
+import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
+import { aboutPanel } from "./about-panel.ts";
+import { panel } from "./elements.ts";
+
+const { halvex } = window as typeof window & { halvex?: { desktop: DesktopApi } };
+
+document
+  .querySelector("main")!
+  .append(
+    ...(halvex === undefined
+      ? [panel("No desktop", "This page runs in a browser. Open it with npm start.")]
+      : [aboutPanel(halvex.desktop)]),
+  );
