@@ -1,0 +1,105 @@
+/** Helper processes: forked Node.js processes with the environment they are given and no more. */
+import { fork } from "node:child_process";
+import { constants } from "node:os";
+import type { HelperOptions, HelperProcess, Port } from "../desktop.ts";
+import { Listeners } from "../listeners.ts";
+import { type Handover, PortRelay } from "../port-relay.ts";
+
+/** What a shell answers for a program that cannot be started. */
+const NOT_STARTED = 127;
+/** How long the end waits for the last output: a process that the helper started may hold it open. */
+const LAST_OUTPUT_MS = 500;
+/** How Node.js ends after a fatal error, depending on the processor. */
+const ABORTED = ["SIGABRT", "SIGTRAP", "SIGILL"].map(
+  (name) => 128 + constants.signals[name as NodeJS.Signals],
+);
+const LONGEST_REPORT = 65_536;
+const UNTRUSTED = ["--no-node-snapshot", "--permission", "--allow-addons", "--allow-fs-read=*"];
+
+interface Events {
+  spawn: void;
+  message: unknown;
+  fatalError: { type: string; location: string; report: string };
+  exit: number; // the last event
+}
+
+export function startHelper(options: HelperOptions): HelperProcess {
+  const child = fork(options.script, [], {
+    serialization: "advanced", // bytes, dates and undefined survive
+    silent: true,
+    env: { ...options.env },
+    execArgv: [
+      `--title=${options.serviceName}`,
+      ...(options.runsUntrustedScripts === true ? UNTRUSTED : []),
+    ],
+  });
+  const listeners = new Listeners<Events>();
+  // Sending to a process that has ended is no failure: its end is an event.
+  const send = (message: unknown) => void child.send(message as object, () => {});
+  const relay = new PortRelay(send);
+  let lastPort = 0;
+  let hasEnded = false;
+
+  const receive = (message: unknown) => {
+    if (!relay.receive(message)) listeners.emit("message", message);
+  };
+  const startReceiving = () => {
+    // Node.js keeps the messages until somebody listens.
+    if (!child.listeners("message").includes(receive)) child.on("message", receive);
+  };
+  const end = (code: number) => {
+    if (hasEnded) return;
+    hasEnded = true;
+    relay.closeAll();
+    const report = ABORTED.includes(code) ? readFatalReport() : "";
+    if (report !== "") {
+      const location = report.slice(FATAL.length).split("\n", 1)[0]!;
+      listeners.emit("fatalError", { type: "FatalError", location, report });
+    }
+    listeners.emit("exit", code);
+  };
+
+  const readFatalReport = watchForFatalReport(child.stderr);
+  child.stdout?.resume(); // unread output would block the helper
+  child.on("spawn", () => listeners.emit("spawn", undefined));
+  child.on("error", () => {
+    if (child.pid === undefined) end(NOT_STARTED);
+  });
+  child.on("exit", (code, signal) => {
+    const number = code ?? 128 + (signal === null ? 0 : constants.signals[signal]);
+    child.on("close", () => end(number));
+    setTimeout(end, LAST_OUTPUT_MS, number).unref();
+  });
+
+  return {
+    pid: child.pid,
+    stdout: child.stdout,
+    stderr: child.stderr,
+    postMessage(value, ports: readonly Port[] = []) {
+      if (ports.length === 0) return send(value);
+      if (hasEnded) return ports.forEach((port) => port.close());
+      const numbers = ports.map(() => ++lastPort);
+      send({ "port:handover": numbers, data: value } satisfies Handover);
+      ports.forEach((port, index) => relay.join(numbers[index]!, port));
+      startReceiving();
+    },
+    kill: () => void child.kill("SIGKILL"),
+    on<E extends keyof Events>(event: E, listener: (value: Events[E]) => void) {
+      if (event === "message") startReceiving();
+      return listeners.on(event, listener);
+    },
+  };
+}
+
+/** Node.js prints this before it aborts; the report is all that follows. */
+const FATAL = "FATAL ERROR: ";
+
+function watchForFatalReport(stderr: NodeJS.ReadableStream | null): () => string {
+  let text = "";
+  stderr?.on("data", (chunk: Buffer) => {
+    text += chunk.toString();
+    const start = text.lastIndexOf(FATAL);
+    text = start < 0 ? text.slice(-FATAL.length) : text.slice(start, start + LONGEST_REPORT);
+  });
+  return () => (text.startsWith(FATAL) ? text : "");
+}

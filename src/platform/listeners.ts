@@ -1,0 +1,41 @@
+/** The listeners of one object, by event. */
+import type { Cancelable, Stop } from "./desktop.ts";
+
+export class Listeners<Events extends object> {
+  readonly #added = new Map<keyof Events, Set<{ call(event: never): void }>>();
+
+  on<E extends keyof Events>(event: E, listener: (event: Events[E]) => void): Stop {
+    const entry = { call: listener }; // the same function may listen twice
+    const entries = this.#added.get(event) ?? new Set();
+    this.#added.set(event, entries.add(entry));
+    return () => void entries.delete(entry);
+  }
+
+  /** A listener that fails stops neither the others nor the caller; its error ends up as uncaught. */
+  emit<E extends keyof Events>(event: E, value: Events[E]): void {
+    for (const entry of Array.from(this.#added.get(event) ?? [])) {
+      try {
+        entry.call(value as never);
+      } catch (error) {
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
+  }
+
+  /** Answers whether a listener cancelled what the event announces. */
+  emitCancelable<E extends keyof Events>(
+    event: E,
+    value: Omit<Events[E], keyof Cancelable>,
+  ): boolean {
+    let isCanceled = false;
+    let isOpen = true;
+    const cancel = () => {
+      isCanceled ||= isOpen;
+    };
+    this.emit(event, { ...value, cancel } as Events[E]);
+    isOpen = false;
+    return isCanceled;
+  }
+}

@@ -1,0 +1,45 @@
+/** The helper's side of its channel to the main process. For entry files of helpers. */
+import type { ParentChannel } from "./desktop.ts";
+import { Listeners } from "./listeners.ts";
+import { isHandover, PortRelay } from "./port-relay.ts";
+import { createPortPair } from "./ports.ts";
+
+let opened: ParentChannel | undefined;
+
+/**
+ * Nothing in a process that was not started as a helper. From the first call on, the helper ends
+ * with the main process.
+ */
+export function parentChannel(): ParentChannel | undefined {
+  if (process.send === undefined) return undefined;
+  return (opened ??= open());
+}
+
+function open(): ParentChannel {
+  const listeners = new Listeners<{ message: Parameters<MessageListener>[0] }>();
+  const send = (message: unknown) => void process.send?.(message, undefined, undefined, () => {});
+  const relay = new PortRelay(send);
+  // Not process.exit(): a busy isolate can hold it up.
+  process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));
+
+  const receive = (message: unknown) => {
+    if (relay.receive(message)) return;
+    if (!isHandover(message)) return listeners.emit("message", { data: message, ports: [] });
+    const ports = message["port:handover"].map((number) => {
+      const [joined, handedOver] = createPortPair();
+      relay.join(number, joined);
+      return handedOver;
+    });
+    listeners.emit("message", { data: message.data, ports });
+  };
+  return {
+    postMessage: send,
+    on(event, listener) {
+      // Node.js keeps the messages until somebody listens.
+      if (!process.listeners("message").includes(receive)) process.on("message", receive);
+      return listeners.on(event, listener);
+    },
+  };
+}
+
+type MessageListener = Parameters<ParentChannel["on"]>[1];

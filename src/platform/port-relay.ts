@@ -1,0 +1,55 @@
+/**
+ * Carries ports over the message channel between two processes. A port stays where it was made;
+ * the other process gets one of its own, and both are joined under a number. All other messages
+ * cross the channel unchanged, so a helper can also be driven by a plain `fork`.
+ */
+import type { Port } from "./desktop.ts";
+
+/** Marks the letters of this file. No message of the application has a member of this name. */
+const PORT = "port:number";
+
+export interface Handover {
+  readonly "port:handover": readonly number[];
+  readonly data: unknown;
+}
+export const isHandover = (message: unknown): message is Handover =>
+  typeof message === "object" && message !== null && "port:handover" in message;
+
+export class PortRelay {
+  readonly #send: (letter: unknown) => void;
+  readonly #ports = new Map<unknown, Port>();
+
+  constructor(send: (letter: unknown) => void) {
+    this.#send = send;
+  }
+
+  /** Joins a port of this process with the one that has the same number in the other. */
+  join(number: number, port: Port): void {
+    this.#ports.set(number, port);
+    port.on("message", (value) => this.#send({ [PORT]: number, value }));
+    port.on("close", () => {
+      if (this.#ports.delete(number)) this.#send({ [PORT]: number, isClosed: true });
+    });
+    port.start();
+  }
+
+  /** Answers whether the message was for a port. */
+  receive(message: unknown): boolean {
+    if (typeof message !== "object" || message === null || !(PORT in message)) return false;
+    const letter = message as { [PORT]: unknown; value?: unknown; isClosed?: boolean };
+    const port = this.#ports.get(letter[PORT]);
+    if (letter.isClosed === true) {
+      this.#ports.delete(letter[PORT]);
+      port?.close();
+    } else {
+      port?.postMessage(letter.value);
+    }
+    return true;
+  }
+
+  /** For the end of the channel. */
+  closeAll(): void {
+    for (const port of this.#ports.values()) port.close();
+    this.#ports.clear();
+  }
+}
