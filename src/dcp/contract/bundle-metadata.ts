@@ -1,0 +1,56 @@
+/** The description of an organisation's bundle of one plugin version: its files, origin and validation. */
+import { Schema } from "effect";
+import { IsoTimestamp, NonNegativeInteger } from "./fields.ts";
+import { DcpValidationStatus } from "./validation-report.ts";
+import { DcpProvenanceCreator } from "./vocabularies.ts";
+
+export const DcpBundleFileEntry = Schema.Struct({
+  path: Schema.NonEmptyString,
+  sha256: Schema.NonEmptyString,
+  sizeBytes: NonNegativeInteger,
+}).annotations({ identifier: "DcpBundleFileEntry" });
+export type DcpBundleFileEntry = typeof DcpBundleFileEntry.Type;
+
+export const DcpBundleProvenance = Schema.Struct({
+  version: Schema.NonEmptyString,
+  createdAt: IsoTimestamp,
+  createdBy: DcpProvenanceCreator,
+  sourceArtifactSha256: Schema.NonEmptyString,
+  generatedFromPromptSha256: Schema.optional(Schema.NonEmptyString),
+  validationReportSha256: Schema.optional(Schema.NonEmptyString),
+  parentPluginVersion: Schema.optional(Schema.NonEmptyString),
+  changelog: Schema.NonEmptyString,
+  git: Schema.optional(
+    Schema.Struct({
+      commit: Schema.NonEmptyString,
+      branch: Schema.NonEmptyString,
+      remote: Schema.optional(Schema.NonEmptyString),
+      author: Schema.optional(Schema.NonEmptyString),
+      message: Schema.optional(Schema.NonEmptyString),
+    }),
+  ),
+  bundle: Schema.Struct({
+    sha256: Schema.NonEmptyString,
+    sizeBytes: NonNegativeInteger,
+    files: Schema.Array(DcpBundleFileEntry),
+  }),
+}).annotations({ identifier: "DcpBundleProvenance" });
+export type DcpBundleProvenance = typeof DcpBundleProvenance.Type;
+
+export const DcpBundleMetadata = Schema.Struct({
+  bundleVersion: Schema.Literal("2.0.0"),
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  bundledAt: IsoTimestamp,
+  sha256: Schema.NonEmptyString,
+  sizeBytes: NonNegativeInteger,
+  compressedBytes: NonNegativeInteger,
+  files: Schema.Array(DcpBundleFileEntry),
+  provenance: DcpBundleProvenance,
+  validation: Schema.Struct({
+    reportId: Schema.NonEmptyString,
+    status: DcpValidationStatus,
+    validatedAt: IsoTimestamp,
+  }),
+}).annotations({ identifier: "DcpBundleMetadata" });
+export type DcpBundleMetadata = typeof DcpBundleMetadata.Type;

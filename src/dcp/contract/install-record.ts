@@ -1,0 +1,21 @@
+/** What an installation granted, and the module that it covers. It lies in the installed plugin's folder. */
+import { Schema } from "effect";
+import { IsoTimestamp } from "./fields.ts";
+import { DcpPluginPermissions } from "./permissions.ts";
+
+export const INSTALL_RECORD_FILE = "install-record.json";
+
+export const DcpInstallRecord = Schema.Struct({
+  version: Schema.Literal("1.0.0"),
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  installedAt: IsoTimestamp,
+  entrypoint: Schema.Struct({
+    /** Relative to the plugin's folder. */
+    path: Schema.NonEmptyString,
+    /** Some records carry a leading "sha256:". */
+    sha256: Schema.NonEmptyString,
+  }),
+  permissions: DcpPluginPermissions,
+}).annotations({ identifier: "DcpInstallRecord" });
+export type DcpInstallRecord = typeof DcpInstallRecord.Type;

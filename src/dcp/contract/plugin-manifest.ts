@@ -1,0 +1,69 @@
+/** The content of a plugin's `manifest.json`: what it is, where it may run and what it may touch. */
+import { Schema } from "effect";
+import { DcpConnectorAuth } from "./connector-manifest.ts";
+import { IsoTimestamp } from "./fields.ts";
+import { DcpPluginPermissions } from "./permissions.ts";
+import { DcpSecretBinding } from "./secret-bindings.ts";
+import { DcpSourceDefinition } from "./source-definition.ts";
+import {
+  DcpLifecycleStatus,
+  DcpPluginOrigin,
+  DcpProvenanceCreator,
+  DcpRunnerKind,
+  DcpTrustTier,
+} from "./vocabularies.ts";
+
+export const DcpRunnerPolicy = Schema.Struct({
+  primary: DcpRunnerKind,
+  allowed: Schema.Array(DcpRunnerKind),
+  cloudRunnable: Schema.Boolean,
+  notes: Schema.optional(Schema.NonEmptyString),
+})
+  .pipe(
+    Schema.filter(
+      ({ primary, allowed }) =>
+        allowed.includes(primary) || "primary runner must be included in allowed runners",
+    ),
+  )
+  .annotations({ identifier: "DcpRunnerPolicy" });
+export type DcpRunnerPolicy = typeof DcpRunnerPolicy.Type;
+
+export const DcpPluginTrust = Schema.Struct({
+  tier: DcpTrustTier,
+  sandboxRequired: Schema.Boolean,
+  requiresAdminApprovalToPublish: Schema.Boolean,
+  permissions: DcpPluginPermissions,
+  /** Secrets that the plugin may use beyond its bindings. */
+  allowedSecretScopes: Schema.Array(Schema.NonEmptyString),
+  /** The hosts of the network permission must stay within this list. */
+  allowedNetworkHosts: Schema.Array(Schema.NonEmptyString),
+  secretBindings: Schema.optional(Schema.Array(DcpSecretBinding)),
+}).annotations({ identifier: "DcpPluginTrust" });
+export type DcpPluginTrust = typeof DcpPluginTrust.Type;
+
+export const DcpPluginProvenance = Schema.Struct({
+  createdBy: DcpProvenanceCreator,
+  createdAt: IsoTimestamp,
+  sourceArtifactSha256: Schema.optional(Schema.NonEmptyString),
+  generatedFromPromptSha256: Schema.optional(Schema.NonEmptyString),
+  validationReportSha256: Schema.optional(Schema.NonEmptyString),
+  parentPluginVersion: Schema.optional(Schema.NonEmptyString),
+}).annotations({ identifier: "DcpPluginProvenance" });
+export type DcpPluginProvenance = typeof DcpPluginProvenance.Type;
+
+export const DcpPluginManifest = Schema.Struct({
+  protocolVersion: Schema.Literal("dcp-source-v2"),
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  label: Schema.NonEmptyString,
+  description: Schema.optional(Schema.NonEmptyString),
+  origin: DcpPluginOrigin,
+  lifecycleStatus: DcpLifecycleStatus,
+  runner: DcpRunnerPolicy,
+  trust: DcpPluginTrust,
+  provenance: DcpPluginProvenance,
+  agentSkillIds: Schema.optional(Schema.Array(Schema.NonEmptyString)),
+  auth: DcpConnectorAuth,
+  sources: Schema.Array(DcpSourceDefinition),
+}).annotations({ identifier: "DcpPluginManifest" });
+export type DcpPluginManifest = typeof DcpPluginManifest.Type;

@@ -1,0 +1,133 @@
+/**
+ * An HTTP request as a plugin describes it. The plugin never holds a secret's value: it refers
+ * to secrets by name, and the host puts the values in, sends the request and redacts the answer.
+ */
+import { Schema } from "effect";
+
+/** The most that the host hands back as a body. */
+export const MAX_RESPONSE_BODY_BYTES = 10_485_760;
+
+export const DcpSecretReference = Schema.Struct({
+  _tag: Schema.Literal("DcpSecretReference"),
+  name: Schema.NonEmptyString,
+}).annotations({ identifier: "DcpSecretReference" });
+export type DcpSecretReference = typeof DcpSecretReference.Type;
+
+/** What a run learns about an approved secret. */
+export const DcpSecretMetadata = Schema.Struct({
+  name: Schema.NonEmptyString,
+  available: Schema.Boolean,
+}).annotations({ identifier: "DcpSecretMetadata" });
+export type DcpSecretMetadata = typeof DcpSecretMetadata.Type;
+
+export const DcpSecretTemplate = Schema.Struct({
+  chunks: Schema.Array(
+    Schema.Union(
+      Schema.Struct({ _tag: Schema.Literal("Literal"), value: Schema.String }),
+      Schema.Struct({
+        _tag: Schema.Literal("Secret"),
+        reference: DcpSecretReference,
+        encoding: Schema.Literal("raw", "uri_component", "base64"),
+      }),
+    ),
+  ),
+}).annotations({ identifier: "DcpSecretTemplate" });
+export type DcpSecretTemplate = typeof DcpSecretTemplate.Type;
+
+const TemplateField = Schema.Struct({ name: Schema.NonEmptyString, value: DcpSecretTemplate });
+
+export const DcpHostFetchHeader = Schema.Union(
+  Schema.Struct({
+    _tag: Schema.Literal("TemplateHeader"),
+    name: Schema.NonEmptyString,
+    value: DcpSecretTemplate,
+  }),
+  Schema.Struct({
+    _tag: Schema.Literal("BasicAuthorization"),
+    username: DcpSecretReference,
+    password: DcpSecretReference,
+  }),
+).annotations({ identifier: "DcpHostFetchHeader" });
+export type DcpHostFetchHeader = typeof DcpHostFetchHeader.Type;
+
+export const DcpHostFetchBody = Schema.Union(
+  Schema.Struct({
+    _tag: Schema.Literal("TextBody"),
+    contentType: Schema.optional(Schema.NonEmptyString),
+    value: DcpSecretTemplate,
+  }),
+  Schema.Struct({ _tag: Schema.Literal("FormBody"), fields: Schema.Array(TemplateField) }),
+  Schema.Struct({
+    _tag: Schema.Literal("JsonObjectBody"),
+    fields: Schema.Array(
+      Schema.Struct({
+        name: Schema.NonEmptyString,
+        value: Schema.Union(
+          DcpSecretTemplate,
+          Schema.String,
+          Schema.Number,
+          Schema.Boolean,
+          Schema.Null,
+        ),
+      }),
+    ),
+  }),
+).annotations({ identifier: "DcpHostFetchBody" });
+export type DcpHostFetchBody = typeof DcpHostFetchBody.Type;
+
+export const DcpHostFetchRequest = Schema.Struct({
+  url: Schema.NonEmptyString,
+  method: Schema.optional(Schema.NonEmptyString),
+  headers: Schema.optional(Schema.Array(DcpHostFetchHeader)),
+  /** Appended to the URL's own query, in order. */
+  query: Schema.optional(Schema.Array(TemplateField)),
+  body: Schema.optional(DcpHostFetchBody),
+  redirect: Schema.optional(Schema.Literal("follow", "error", "manual")),
+}).annotations({ identifier: "DcpHostFetchRequest" });
+export type DcpHostFetchRequest = typeof DcpHostFetchRequest.Type;
+
+export const DcpHostFetchResponse = Schema.Struct({
+  status: Schema.Int,
+  statusText: Schema.String,
+  /** Names and values in the order received. */
+  headers: Schema.Array(Schema.Tuple(Schema.String, Schema.String)),
+  bodyText: Schema.String,
+  /** The URL that was requested last. */
+  url: Schema.NonEmptyString,
+  redirected: Schema.Boolean,
+}).annotations({ identifier: "DcpHostFetchResponse" });
+export type DcpHostFetchResponse = typeof DcpHostFetchResponse.Type;
+
+export const DcpHostFetchRejectionReason = Schema.Literal(
+  "InvalidRequest",
+  "UnsupportedProtocol",
+  "PortDenied",
+  "DnsResolutionFailed",
+  "PrivateAddressDenied",
+  "NetworkPermissionDenied",
+  "SecretUnavailable",
+  "RedirectDenied",
+  "ResponseTooLarge",
+  "TransportFailed",
+);
+export type DcpHostFetchRejectionReason = typeof DcpHostFetchRejectionReason.Type;
+
+export class DcpHostFetchRejectedError extends Schema.TaggedError<DcpHostFetchRejectedError>()(
+  "DcpHostFetchRejectedError",
+  {
+    reason: DcpHostFetchRejectionReason,
+    message: Schema.String,
+    host: Schema.optional(Schema.NonEmptyString),
+    secretName: Schema.optional(Schema.NonEmptyString),
+  },
+) {}
+
+/** The user has not approved yet that this secret travels to this host. */
+export class DcpSecretHostApprovalRequiredError extends Schema.TaggedError<DcpSecretHostApprovalRequiredError>()(
+  "DcpSecretHostApprovalRequiredError",
+  { secretName: Schema.NonEmptyString, host: Schema.NonEmptyString },
+) {
+  override get message(): string {
+    return `Approval is required before ${this.secretName} can be sent to ${this.host}.`;
+  }
+}

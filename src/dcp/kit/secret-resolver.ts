@@ -1,0 +1,60 @@
+/** A read-only view of a fixed set of secrets, for code that is trusted with their values. */
+import { Data, Effect } from "effect";
+
+export interface DcpSecretResolver {
+  /** Asks only for keys of the set; any other key has no value. */
+  readonly get: (key: string) => Effect.Effect<string | undefined>;
+  readonly require: (key: string) => Effect.Effect<string, MissingDcpSecretError>;
+  readonly keys: () => string[];
+  /** The secrets that have a value, resolved one after another. */
+  readonly toEnv: (keys?: readonly string[]) => Effect.Effect<Record<string, string>>;
+}
+
+export class MissingDcpSecretError extends Data.TaggedError("MissingDcpSecretError")<{
+  readonly message: string;
+  readonly key: string;
+}> {}
+
+export function createDcpSecretResolver(options: {
+  readonly keys: readonly string[];
+  readonly resolve: (key: string) => Effect.Effect<string | undefined>;
+}): DcpSecretResolver {
+  const known = new Set(options.keys);
+  const get = (key: string) => (known.has(key) ? options.resolve(key) : Effect.succeed(undefined));
+  return {
+    get,
+    require: (key) =>
+      Effect.flatMap(get(key), (value) =>
+        value
+          ? Effect.succeed(value)
+          : new MissingDcpSecretError({ message: `Missing DCP secret: ${key}`, key }),
+      ),
+    keys: () => [...known],
+    toEnv: (keys = [...known]) =>
+      Effect.gen(function* () {
+        const found: Array<readonly [string, string]> = [];
+        for (const key of keys) {
+          const value = yield* get(key);
+          if (value) found.push([key, value]);
+        }
+        return Object.fromEntries(found);
+      }),
+  };
+}
+
+/** Takes over the entries that hold a non-empty text. */
+export function createDcpSecretResolverFromRecord(
+  record: Readonly<Record<string, unknown>>,
+): DcpSecretResolver {
+  const values = new Map(
+    Object.entries(record).filter(
+      (entry): entry is [string, string] => typeof entry[1] === "string" && entry[1] !== "",
+    ),
+  );
+  return createDcpSecretResolver({
+    keys: [...values.keys()],
+    resolve: (key) => Effect.succeed(values.get(key)),
+  });
+}
+
+export const emptyDcpSecretResolver = createDcpSecretResolverFromRecord({});

@@ -1,0 +1,30 @@
+/** The one failure of the first-party connectors: which connector, in which phase, and why. */
+import { Data } from "effect";
+
+export type DcpSourcePhase =
+  | "normalize"
+  | "fingerprint"
+  | "execute"
+  | "inferSchema"
+  | "browseOptions";
+
+export class DcpSourceError extends Data.TaggedError("DcpSourceError")<{
+  readonly phase: DcpSourcePhase;
+  readonly connectorId: string;
+  readonly message: string;
+  readonly cause: unknown;
+}> {}
+
+/** To be handed to `Effect.mapError`. */
+export function dcpSourceErrorFor(
+  phase: DcpSourcePhase,
+  connectorId: string,
+): (failure: unknown) => DcpSourceError {
+  return (cause) =>
+    new DcpSourceError({
+      phase,
+      connectorId,
+      message: cause instanceof Error ? cause.message : String(cause),
+      cause,
+    });
+}
