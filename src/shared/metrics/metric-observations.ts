@@ -1,0 +1,52 @@
+/** How far a metric's source or its output was complete when somebody looked. */
+import { z } from "zod";
+import { MetricOutputMaturityRule } from "./metric-config.ts";
+import {
+  TIME_ZONE_MESSAGE,
+  UTC_TIMESTAMP_MESSAGE,
+  isCanonicalUtcTimestamp,
+  isTimeZone,
+} from "./metric-values.ts";
+
+const instant = z.string().refine(isCanonicalUtcTimestamp, { message: UTC_TIMESTAMP_MESSAGE });
+const timeZone = z.string().refine(isTimeZone, { message: TIME_ZONE_MESSAGE });
+
+const observation = z.object({
+  completeThrough: instant,
+  /** Up to here nothing changes any more. */
+  settledThrough: instant.optional(),
+  observedAt: instant,
+  timeZone: timeZone.optional(),
+});
+
+export const SourceCoverageObservation = observation
+  .extend({
+    basis: z.enum(["producer_watermark", "pipeline_interval", "explicit_query"]),
+    strength: z.enum(["guaranteed", "declared", "inferred"]),
+  })
+  .refine(isInOrder, { message: "Source coverage cannot be observed before it completes" });
+export type SourceCoverageObservation = z.infer<typeof SourceCoverageObservation>;
+
+export const MetricOutputMaturityObservation = observation
+  .extend({ rule: MetricOutputMaturityRule })
+  .refine(isInOrder, { message: "Metric output maturity cannot exceed its observation" });
+export type MetricOutputMaturityObservation = z.infer<typeof MetricOutputMaturityObservation>;
+
+/** A query of the user's own that tells how far the source is complete. */
+export const ExplicitCoverageQuery = z.object({
+  type: z.literal("explicit_query"),
+  sql: z
+    .string()
+    .refine((sql) => sql.trim() !== "", { message: "Expected a non-empty coverage query" }),
+  timeZone,
+});
+export type ExplicitCoverageQuery = z.infer<typeof ExplicitCoverageQuery>;
+
+function isInOrder(times: z.infer<typeof observation>): boolean {
+  const { completeThrough, settledThrough = completeThrough, observedAt } = times;
+  const [settled, complete, observed] = [settledThrough, completeThrough, observedAt].map(
+    Date.parse,
+  ) as [number, number, number];
+  // What reads as no date at all compares as false and has its own issue.
+  return !(settled > complete || complete > observed);
+}

@@ -1,0 +1,16 @@
+import { expect, it } from "vitest";
+import {
+  calculationViewPresetWindow,
+  effectiveMetricTimeGrain,
+  metricPeriodComparisonPreset,
+} from "./metric-views.ts";
+
+it("falls back where a configuration says nothing", () => {
+  expect(effectiveMetricTimeGrain({ inferredTimeGrain: "day", timeGrainOverride: "week" })).toBe(
+    "week",
+  );
+  expect(effectiveMetricTimeGrain({ inferredTimeGrain: "day" })).toBe("day");
+  expect(metricPeriodComparisonPreset(undefined)).toBe("previous_period");
+  expect(metricPeriodComparisonPreset({ visualizationDefaults: {} })).toBe("previous_period");
+  expect(calculationViewPresetWindow("constructor")).toBeUndefined();
+});
