@@ -7,7 +7,7 @@
 /** The permissions that count for changes to what somebody owns, and in which order. */
 export const OWNER_DECISION_PERMISSIONS = ["org:product:write", "org:admin:manage"] as const;
 /** The same for what somebody created. */
-export const CREATOR_DECISION_PERMISSIONS = OWNER_DECISION_PERMISSIONS;
+export const CREATOR_DECISION_PERMISSIONS = ["org:product:write", "org:admin:manage"] as const;
 export type DecisionPermission = (typeof OWNER_DECISION_PERMISSIONS)[number];
 
 /** The activity event that is recorded with every change made on a decision with `isOverride`. */
@@ -83,7 +83,7 @@ function organizationAccess({ shareScope, orgAccess }: Sharing): AccessLevel {
 }
 
 export const canEditAgent = (access: AccessLevel) => access === "owner" || access === "edit";
-export const canEditReport = canEditAgent;
+export const canEditReport = (access: AccessLevel) => canEditAgent(access);
 export const canViewReport = (access: AccessLevel) => access !== "none";
 
 /** Whether a warehouse connection counts as the user's own; one without a user is everybody's. */
@@ -101,7 +101,7 @@ export function decideOwnerAuthority(input: {
 }): AuthorityDecision {
   const { permissions, access } = input;
   return decideAuthority({
-    permissions,
+    permissions: OWNER_DECISION_PERMISSIONS.filter((key) => permissions.includes(key)),
     ordinary: "owner",
     isOrdinary: access === "owner",
     refusal: access === "none" ? "not_visible" : "not_owner",
@@ -115,7 +115,7 @@ export function decideProjectAuthority(input: {
 }): AuthorityDecision {
   const { actorUserId, permissions, project } = input;
   return decideAuthority({
-    permissions,
+    permissions: CREATOR_DECISION_PERMISSIONS.filter((key) => permissions.includes(key)),
     ordinary: "creator",
     isOrdinary: project.createdBy === actorUserId,
     refusal: "not_creator",
@@ -123,16 +123,15 @@ export function decideProjectAuthority(input: {
 }
 
 function decideAuthority(input: {
-  readonly permissions: readonly string[];
+  readonly permissions: readonly DecisionPermission[];
   readonly ordinary: "owner" | "creator";
   readonly isOrdinary: boolean;
   readonly refusal: AuthorityDenial;
 }): AuthorityDecision {
   const { permissions, ordinary, isOrdinary, refusal } = input;
-  const resolvedAuthority = OWNER_DECISION_PERMISSIONS.filter((key) => permissions.includes(key));
-  const denial = !resolvedAuthority.includes("org:product:write")
+  const denial = !permissions.includes("org:product:write")
     ? "missing_product_write"
-    : !isOrdinary && !resolvedAuthority.includes("org:admin:manage")
+    : !isOrdinary && !permissions.includes("org:admin:manage")
       ? refusal
       : null;
   const authority = isOrdinary ? ordinary : "admin_override";
@@ -142,7 +141,7 @@ function decideAuthority(input: {
     isOverride: denial === null && !isOrdinary,
     denial,
     requiredAuthority: isOrdinary ? [ordinary] : [ordinary, "admin_override"],
-    resolvedAuthority,
+    resolvedAuthority: permissions,
   };
 }
 

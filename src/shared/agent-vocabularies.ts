@@ -1,0 +1,15 @@
+/** Where the request for an agent came from. */
+
+/** What a chat was started from: the values of `sourceSurface`. */
+export const CLIENT_SURFACES = ["desktop", "web", "cli", "agent", "internal", "unknown"] as const;
+export type ClientSurface = (typeof CLIENT_SURFACES)[number];
+
+/** How its runtime was chosen: the values of `runtimeRequestSource`. */
+export const MODEL_SELECTION_SOURCES = [
+  "explicit_user_selection",
+  "policy_default",
+  "preset_default",
+  "inherited_runtime",
+  "legacy_hint",
+] as const;
+export type ModelSelectionSource = (typeof MODEL_SELECTION_SOURCES)[number];

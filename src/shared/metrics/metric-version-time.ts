@@ -1,0 +1,16 @@
+/**
+ * The time of a new metric version in milliseconds: later than the metric's last change and than
+ * its latest version, even when the clocks behind them disagree.
+ */
+export function nextVersionTimestampMs(times: {
+  readonly nowMs: number;
+  readonly metricUpdatedAtMs: number;
+  /** The metric's own time when it has no version yet. */
+  readonly latestVersionCreatedAtMs: number;
+}): number {
+  return Math.max(
+    Math.trunc(times.nowMs),
+    Math.trunc(times.metricUpdatedAtMs) + 1,
+    Math.trunc(times.latestVersionCreatedAtMs) + 1,
+  );
+}

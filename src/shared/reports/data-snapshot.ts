@@ -1,0 +1,177 @@
+/**
+ * The record of the data that a report version shows: which run each node's data came from. It is
+ * kept in the version's lockfile beside whatever else stands there.
+ */
+import { sha256Hex } from "../hashing.ts";
+import { isPlainRecord } from "../untyped-values.ts";
+
+const SOURCE_TYPES = [
+  "current_latest",
+  "agent_tool_output",
+  "report_write_cutoff",
+  "artifact_tool_output",
+  "artifact_write_cutoff",
+] as const;
+const NODE_RUN_SOURCES = [
+  "agent_tool_output",
+  "latest_successful_before_report_write",
+  "latest_successful_before_artifact_write",
+  "mixed",
+] as const;
+
+/** How the runs of a snapshot were chosen. */
+export interface DataSnapshotSource {
+  readonly type: (typeof SOURCE_TYPES)[number];
+  readonly agentId?: string;
+  readonly messageId?: string;
+  readonly nodeRunSource?: (typeof NODE_RUN_SOURCES)[number];
+}
+
+export interface DataSnapshot {
+  readonly capturedAt: string;
+  /** From node id to node run id. */
+  readonly nodeRuns: Readonly<Record<string, string>>;
+  /** From visualization id to visualization version id. */
+  readonly visualizationVersions: Readonly<Record<string, string>>;
+  readonly source?: DataSnapshotSource;
+}
+
+/** A JSON record; everything in it but `dataSnapshot` belongs to others and is kept. */
+export type Lockfile = Readonly<Record<string, unknown>>;
+
+export const EMPTY_LOCKFILE: Lockfile = {};
+/** Also the parameter-values hash of a snapshot's default binding, which has no parameters. */
+export const EMPTY_LOCKFILE_FINGERPRINT = `pv1:sha256:${sha256Hex("{}")}`;
+
+/** Null when there is nothing to record. */
+export function buildDataSnapshot(input: {
+  readonly capturedAt: string;
+  readonly nodeRuns: readonly { readonly nodeId: unknown; readonly nodeRunId: unknown }[];
+  readonly visualizationVersions: readonly {
+    readonly visualizationId: unknown;
+    readonly visualizationVersionId: unknown;
+  }[];
+  readonly source?: DataSnapshotSource | undefined;
+}): DataSnapshot | null {
+  const { capturedAt, source } = input;
+  const nodeRuns = recordOfTexts(input.nodeRuns.map((run) => [run.nodeId, run.nodeRunId]));
+  const visualizationVersions = recordOfTexts(
+    input.visualizationVersions.map((shown) => [
+      shown.visualizationId,
+      shown.visualizationVersionId,
+    ]),
+  );
+  return Object.keys(nodeRuns).length + Object.keys(visualizationVersions).length === 0
+    ? null
+    : { capturedAt, nodeRuns, visualizationVersions, ...(source && { source }) };
+}
+
+function recordOfTexts(pairs: readonly (readonly [unknown, unknown])[]) {
+  return Object.fromEntries(
+    pairs.filter((pair): pair is readonly [string, string] => pair.every(isNonEmptyText)),
+  );
+}
+
+/** Null when the lockfile holds no snapshot, or one that is broken anywhere but in its source. */
+export function readLockfileDataSnapshot(lockfile: unknown): DataSnapshot | null {
+  const stored = isPlainRecord(lockfile) ? lockfile.dataSnapshot : undefined;
+  if (!isPlainRecord(stored)) {
+    return null;
+  }
+  const { capturedAt, nodeRuns, visualizationVersions } = stored;
+  if (
+    typeof capturedAt !== "string" ||
+    !isRecordOfTexts(nodeRuns) ||
+    !isRecordOfTexts(visualizationVersions)
+  ) {
+    return null;
+  }
+  const source = normalizeDataSnapshotSource(stored.source);
+  return { capturedAt, nodeRuns, visualizationVersions, ...(source && { source }) };
+}
+
+/** Nothing when the value names no known source; what does not fit in it is left out. */
+export function normalizeDataSnapshotSource(value: unknown): DataSnapshotSource | undefined {
+  if (!isPlainRecord(value)) {
+    return undefined;
+  }
+  const { agentId, messageId } = value;
+  const type = SOURCE_TYPES.find((known) => known === value.type);
+  const nodeRunSource = NODE_RUN_SOURCES.find((known) => known === value.nodeRunSource);
+  return (
+    type && {
+      type,
+      ...(typeof agentId === "string" && { agentId }),
+      ...(typeof messageId === "string" && { messageId }),
+      ...(nodeRunSource && { nodeRunSource }),
+    }
+  );
+}
+
+/** A copy with this snapshot, or without any. Null when that leaves the lockfile empty. */
+export function withLockfileDataSnapshot(
+  lockfile: unknown,
+  snapshot: DataSnapshot | null,
+): Lockfile | null {
+  const { dataSnapshot: _, ...others } = isPlainRecord(lockfile) ? lockfile : EMPTY_LOCKFILE;
+  const copy = snapshot === null ? others : { ...others, dataSnapshot: snapshot };
+  return Object.keys(copy).length === 0 ? null : copy;
+}
+
+/**
+ * The target's lockfile with the source's snapshot. Nothing when the source has none: the target's
+ * lockfile then stays as it is, whereas null means that it is cleared.
+ */
+export function copyLockfileDataSnapshot(input: {
+  readonly sourceLockfile: unknown;
+  readonly targetLockfile: unknown;
+}): Lockfile | null | undefined {
+  const snapshot = readLockfileDataSnapshot(input.sourceLockfile);
+  return snapshot === null ? undefined : withLockfileDataSnapshot(input.targetLockfile, snapshot);
+}
+
+/** One node of a capture. */
+export interface CaptureEdge {
+  readonly nodeId: string;
+  readonly pinnedVersionId: string;
+  /** A visible target is drawn by a visualization; the others are only needed for it. */
+  readonly role: "visible_target" | "dependency";
+  /** The successful stored run of the pinned version, if there is one. */
+  readonly run?:
+    | { readonly nodeRunId: string; readonly cacheKey: string | null }
+    | null
+    | undefined;
+}
+
+export function targetReadiness(
+  edges: readonly Pick<CaptureEdge, "role" | "run">[],
+): "missing" | "ready" | "partial" {
+  const targets = edges.filter(({ role }) => role === "visible_target");
+  const withRun = targets.filter(({ run }) => run);
+  if (withRun.length === 0) {
+    return "missing";
+  }
+  return withRun.length === targets.length ? "ready" : "partial";
+}
+
+export class DataSnapshotInsertError extends Error {
+  override readonly name = "DataSnapshotInsertError";
+  constructor() {
+    super("Failed to create data snapshot");
+  }
+}
+
+export class DataSnapshotBindingInsertError extends Error {
+  override readonly name = "DataSnapshotBindingInsertError";
+  constructor() {
+    super("Failed to create default data snapshot binding");
+  }
+}
+
+function isRecordOfTexts(value: unknown): value is Readonly<Record<string, string>> {
+  return isPlainRecord(value) && Object.values(value).every(isNonEmptyText);
+}
+
+function isNonEmptyText(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}

@@ -1,0 +1,101 @@
+/**
+ * What a report shows: the visualizations that its layout names, and the nodes that those draw.
+ * Layouts and data bindings were stored without a schema, so whatever does not fit is passed over.
+ */
+import { isObjectRecord } from "../untyped-values.ts";
+
+/** A visualization of a report version, pinned to one of its versions. */
+export interface VisualizationLink {
+  readonly visualizationId: string;
+  readonly visualizationVersionId?: string | null | undefined;
+  readonly layout?: unknown;
+}
+
+export interface VisualizationIdIssue {
+  readonly field: "visualizationId";
+  readonly value: string;
+  /** The keys and list positions from the layout's root down to the field. */
+  readonly path: readonly (string | number)[];
+  readonly reason: "empty";
+}
+
+/** The distinct visualization ids of a layout in the order of the walk, and the empty ones. */
+export function collectVisualizationIds(layout: unknown): {
+  readonly visualizationIds: readonly string[];
+  readonly issues: readonly VisualizationIdIssue[];
+} {
+  const visualizationIds = new Set<string>();
+  const issues: VisualizationIdIssue[] = [];
+  const walk = (value: unknown, path: readonly (string | number)[]): void => {
+    if (Array.isArray(value)) {
+      value.forEach((item, index) => walk(item, [...path, index]));
+    } else if (isObjectRecord(value)) {
+      const { visualizationId, children } = value;
+      if (visualizationId === "") {
+        const field = "visualizationId";
+        issues.push({ field, value: "", path: [...path, field], reason: "empty" });
+      } else if (typeof visualizationId === "string") {
+        visualizationIds.add(visualizationId);
+      }
+      if (Array.isArray(children)) {
+        walk(children, [...path, "children"]);
+      }
+    }
+  };
+  walk(layout, []);
+  return { visualizationIds: [...visualizationIds], issues };
+}
+
+export function contentVisualizationIds(layout: unknown): readonly string[] {
+  return collectVisualizationIds(layout).visualizationIds;
+}
+
+/** The distinct nodes that visualization versions draw, in the order in which they name them. */
+export function dataBindingNodeIds(
+  items: readonly { readonly dataBindings?: unknown }[],
+): readonly string[] {
+  return [...collectBindingNodeIdSet(items)].filter((nodeId) => nodeId !== "");
+}
+
+/** The same as a set, which keeps an empty id. */
+export function collectBindingNodeIdSet(
+  items: readonly { readonly dataBindings?: unknown }[],
+): ReadonlySet<string> {
+  const bindings = items.flatMap(({ dataBindings }): readonly unknown[] =>
+    Array.isArray(dataBindings) ? dataBindings : [],
+  );
+  return new Set(
+    bindings
+      .map((binding) => (isObjectRecord(binding) ? binding.nodeId : undefined))
+      .filter((nodeId) => typeof nodeId === "string"),
+  );
+}
+
+/** Keeps the first link of each visualization. */
+export function dedupeVisualizationLinks<Link extends VisualizationLink>(
+  links: readonly Link[],
+): readonly Link[] {
+  const seen = new Set<string>();
+  return links.filter(({ visualizationId }) => {
+    const isFirst = !seen.has(visualizationId);
+    seen.add(visualizationId);
+    return isFirst;
+  });
+}
+
+/** What has to be loaded before the links of a report version can be written anew. */
+export function visualizationLinkInputs(input: {
+  readonly content: unknown;
+  readonly existingVisualizationLinks: readonly VisualizationLink[];
+}) {
+  const { content, existingVisualizationLinks: links } = input;
+  return {
+    contentVisualizationIds: contentVisualizationIds(content),
+    existingVisualizationVersionIds: links
+      .map((link) => link.visualizationVersionId)
+      .filter((versionId) => typeof versionId === "string"),
+    existingVisualizationIdsWithoutVersion: links
+      .filter((link) => !link.visualizationVersionId)
+      .map((link) => link.visualizationId),
+  };
+}
