@@ -1,0 +1,112 @@
+/**
+ * Speaks the DevTools protocol with a browser process over two pipes. Messages are JSON, each ended
+ * by a zero byte. Each page has a session of its own on the same pipes.
+ */
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import type { Stop } from "../desktop.ts";
+import { Listeners } from "../listeners.ts";
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+/** The browser as a whole or one page of it. */
+export interface DevToolsSession {
+  send<C extends keyof Commands>(
+    command: C,
+    ...params: Commands[C]["paramsType"]
+  ): Promise<Commands[C]["returnType"]>;
+  /** For a command whose failure only says that the page or the browser has gone meanwhile. */
+  tell<C extends keyof Commands>(command: C, ...params: Commands[C]["paramsType"]): void;
+  on<E extends keyof Events>(event: E, listener: (event: Events[E][0]) => void): Stop;
+}
+
+export interface DevToolsPipe {
+  readonly browser: DevToolsSession;
+  /** The same object for each call with one id. */
+  session(sessionId: string): DevToolsSession;
+}
+
+interface Message {
+  readonly id?: number;
+  readonly method?: string;
+  readonly params?: unknown;
+  readonly result?: unknown;
+  readonly error?: { readonly message: string };
+  readonly sessionId?: string;
+}
+interface Waiting {
+  readonly command: string;
+  readonly resolve: (result: never) => void;
+  readonly reject: (error: Error) => void;
+}
+
+export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): DevToolsPipe {
+  const waiting = new Map<number, Waiting>();
+  const sessions = new Map<string | undefined, ReturnType<typeof makeSession>>();
+  let lastId = 0;
+  let hasEnded = false;
+
+  const makeSession = (sessionId: string | undefined) => {
+    const listeners = new Listeners<Record<string, never>>();
+    const send: DevToolsSession["send"] = (command, ...[params]) =>
+      new Promise((resolve, reject) => {
+        if (hasEnded) return reject(new Error(`${command}: the browser has ended`));
+        const id = ++lastId;
+        waiting.set(id, { command, resolve, reject });
+        toBrowser.write(`${JSON.stringify({ id, method: command, params, sessionId })}\0`);
+      });
+    const session: DevToolsSession = {
+      send,
+      tell: (...command) => void send(...command).catch(() => {}),
+      on: (event, listener) => listeners.on(event, listener),
+    };
+    return { session, listeners };
+  };
+  const sessionOf = (sessionId: string | undefined) => {
+    const known = sessions.get(sessionId) ?? makeSession(sessionId);
+    sessions.set(sessionId, known);
+    return known;
+  };
+
+  const receive = ({ id, method, params, result, error, sessionId }: Message) => {
+    if (id === undefined) {
+      sessions.get(sessionId)?.listeners.emit(method ?? "", params as never);
+      if (method === "Target.detachedFromTarget") {
+        sessions.delete((params as { sessionId: string }).sessionId);
+      }
+      return;
+    }
+    const call = waiting.get(id);
+    waiting.delete(id);
+    if (error) call?.reject(new Error(`${call.command}: ${error.message}`));
+    else call?.resolve(result as never);
+  };
+
+  let pieces: Buffer[] = []; // of a message that has not ended yet, joined once
+  fromBrowser.on("data", (chunk: Buffer) => {
+    let start = 0;
+    for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+      pieces.push(chunk.subarray(start, end));
+      const text = Buffer.concat(pieces).toString();
+      pieces = [];
+      start = end + 1;
+      receive(JSON.parse(text) as Message);
+    }
+    if (start < chunk.length) pieces.push(chunk.subarray(start));
+  });
+  const end = () => {
+    hasEnded = true;
+    for (const { command, reject } of waiting.values()) {
+      reject(new Error(`${command}: the browser has ended`));
+    }
+    waiting.clear();
+  };
+  fromBrowser.on("close", end).on("error", end);
+  toBrowser.on("error", end); // a write after the browser's end
+
+  return {
+    browser: sessionOf(undefined).session,
+    session: (sessionId) => sessionOf(sessionId).session,
+  };
+}

@@ -1,0 +1,31 @@
+/** A small window with a document of this layer, for a question or a list to choose from. */
+import type { Bounds } from "../desktop.ts";
+import type { Browser } from "./browser.ts";
+
+export interface OwnWindow {
+  /** The first text that the document hands to its function `answer`; none when it was closed. */
+  readonly answer: Promise<string | undefined>;
+  close(): void;
+}
+
+/** `html` is a whole document; texts from elsewhere in it must be escaped. */
+export async function openOwnWindow(
+  browser: Browser,
+  { html, bounds }: { readonly html: string; readonly bounds: Bounds },
+): Promise<OwnWindow> {
+  const running = await browser.start();
+  const { devTools, targetId, closed } = await running.openWindow(bounds);
+  const answered = new Promise<string>((resolve) => {
+    devTools.on("Runtime.bindingCalled", ({ payload }) => resolve(payload));
+  });
+  await Promise.all([
+    devTools.send("Runtime.enable"),
+    devTools.send("Runtime.addBinding", { name: "answer" }),
+  ]);
+  const url = `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString("base64")}`;
+  await devTools.send("Page.navigate", { url });
+  const close = () => running.devTools.tell("Target.closeTarget", { targetId });
+  const answer = Promise.race([answered, closed.then(() => undefined)]);
+  void answer.then(close);
+  return { answer, close };
+}

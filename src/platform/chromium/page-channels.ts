@@ -1,0 +1,49 @@
+/** The channels on which pages call the main process, for all pages together. */
+import type { PageChannels, Sender } from "../desktop.ts";
+import { Listeners } from "../listeners.ts";
+import type { PageLink } from "./page-link.ts";
+
+type Answer = (sender: Sender, ...values: unknown[]) => unknown;
+
+export interface PageCalls extends PageChannels {
+  /** `sender` answers from the browser's own records, never from what the page says. */
+  serve(link: PageLink, sender: () => Sender): void;
+}
+
+export function createPageChannels(): PageCalls {
+  const handlers = new Map<string, Answer>();
+  const listeners = new Listeners<Record<string, readonly [Sender, ...unknown[]]>>();
+
+  const answerCall = async (
+    link: PageLink,
+    sender: Sender,
+    head: readonly unknown[],
+    values: readonly unknown[],
+  ) => {
+    const [channel, call] = head as [string, number];
+    try {
+      const answer = handlers.get(channel);
+      if (!answer) throw new Error(`Nothing answers on the channel "${channel}"`);
+      link.send(["answer", call], [await answer(sender, ...values)]);
+    } catch (error) {
+      link.send(["failure", call], [error instanceof Error ? error.message : String(error)]);
+    }
+  };
+
+  return {
+    handle: (channel, answer) => {
+      if (handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already`);
+      handlers.set(channel, answer);
+      return () => {
+        if (handlers.get(channel) === answer) handlers.delete(channel);
+      };
+    },
+    listen: (channel, listener) => listeners.on(channel, (values) => listener(...values)),
+    serve: (link, sender) => {
+      link.on("call", ({ head, values }) => void answerCall(link, sender(), head, values));
+      link.on("send", ({ head: [channel], values }) => {
+        listeners.emit(channel as string, [sender(), ...values]);
+      });
+    },
+  };
+}
