@@ -1,0 +1,68 @@
+/** What an agent is created with: its runtime, its preset, and the context and skills that were asked for. */
+import { Schema } from "effect";
+import { AgentAudience, AgentPlanMode } from "./agents.ts";
+import { AnyJson, list, optional } from "./fields.ts";
+
+export const AgentRuntimeType = Schema.Literal("cli-agent", "local-agent", "code-indexer");
+export type AgentRuntimeType = typeof AgentRuntimeType.Type;
+
+/** Who chose the runtime. */
+export const RuntimeRequestSource = Schema.Literal(
+  "explicit_user_selection",
+  "policy_default",
+  "preset_default",
+  "inherited_runtime",
+  "legacy_hint",
+);
+export type RuntimeRequestSource = typeof RuntimeRequestSource.Type;
+
+export const AgentContextItemType = Schema.Literal(
+  "dataset",
+  "metric",
+  "query",
+  "report",
+  "artifact",
+  "file",
+  "notion",
+  "linear",
+  "google-drive",
+  "image",
+  "repository",
+  "looker",
+);
+export type AgentContextItemType = typeof AgentContextItemType.Type;
+
+export const AgentContextItem = Schema.Struct({
+  id: Schema.String,
+  type: AgentContextItemType,
+  title: Schema.String,
+  description: optional(Schema.String),
+  metadata: optional(AnyJson),
+  disabled: optional(Schema.Boolean),
+});
+export type AgentContextItem = typeof AgentContextItem.Type;
+
+export const AgentContextItemRef = Schema.Struct({
+  type: AgentContextItemType,
+  identifier: Schema.String,
+});
+export type AgentContextItemRef = typeof AgentContextItemRef.Type;
+
+export const RequestedSkill = Schema.Struct({ id: Schema.String, displayName: Schema.String });
+export type RequestedSkill = typeof RequestedSkill.Type;
+
+export const AgentPresetConfig = Schema.Struct({
+  presetId: optional(Schema.String),
+  presetName: optional(Schema.String),
+  systemPrompt: optional(Schema.String),
+  defaultAudience: optional(AgentAudience),
+  defaultPlanMode: optional(AgentPlanMode),
+  toolConfig: optional(
+    Schema.Struct({
+      enabled: optional(list(Schema.String)),
+      disabled: optional(list(Schema.String)),
+      settings: optional(AnyJson),
+    }),
+  ),
+});
+export type AgentPresetConfig = typeof AgentPresetConfig.Type;

@@ -1,0 +1,75 @@
+/** The tagged errors with which operations of the agent RPC fail. Any operation can fail with `AgentRpcError`. */
+import { Schema } from "effect";
+import { mapOf, optional } from "./fields.ts";
+
+export const AgentRpcErrorReason = Schema.Literal(
+  "InvalidRequest",
+  "NotFound",
+  "PermissionDenied",
+  "ValidationFailed",
+  "TransientFailure",
+  "InternalFailure",
+);
+export type AgentRpcErrorReason = typeof AgentRpcErrorReason.Type;
+
+export const AgentRpcRetryability = Schema.Literal("never", "after_fix", "after_wait");
+export type AgentRpcRetryability = typeof AgentRpcRetryability.Type;
+
+export class AgentRpcError extends Schema.TaggedError<AgentRpcError>()("AgentRpcError", {
+  message: Schema.String,
+  reason: optional(AgentRpcErrorReason),
+  retryability: optional(AgentRpcRetryability),
+  errorId: optional(Schema.String),
+  metadata: optional(mapOf(Schema.String)),
+}) {}
+
+/** The agent that a call names, or for which it is made, does not exist. */
+export class AgentNotFoundError extends Schema.TaggedError<AgentNotFoundError>()(
+  "AgentNotFoundError",
+  { message: Schema.String },
+) {}
+
+export class TriggerEventNotFoundError extends Schema.TaggedError<TriggerEventNotFoundError>()(
+  "TriggerEventNotFoundError",
+  { message: Schema.String },
+) {}
+
+/** What a call that the cloud made to an outside service says about its failure. */
+const outsideCall = {
+  message: Schema.String,
+  statusCode: optional(Schema.JsonNumber),
+  endpoint: optional(Schema.String),
+};
+
+export class MetabaseNotConfiguredError extends Schema.TaggedError<MetabaseNotConfiguredError>()(
+  "MetabaseNotConfiguredError",
+  { message: Schema.String },
+) {}
+
+export class MetabaseApiError extends Schema.TaggedError<MetabaseApiError>()(
+  "MetabaseApiError",
+  outsideCall,
+) {}
+
+export class LookerNotConfiguredError extends Schema.TaggedError<LookerNotConfiguredError>()(
+  "LookerNotConfiguredError",
+  { message: Schema.String },
+) {}
+
+export class LookerApiError extends Schema.TaggedError<LookerApiError>()(
+  "LookerApiError",
+  outsideCall,
+) {}
+
+export class AmplitudeNotConfiguredError extends Schema.TaggedError<AmplitudeNotConfiguredError>()(
+  "AmplitudeNotConfiguredError",
+  { message: Schema.String },
+) {}
+
+export class AmplitudeApiError extends Schema.TaggedError<AmplitudeApiError>()(
+  "AmplitudeApiError",
+  outsideCall,
+) {}
+
+/** How a call fails that concerns one agent. */
+export const AgentCallError = Schema.Union(AgentNotFoundError, AgentRpcError);

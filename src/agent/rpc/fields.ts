@@ -1,0 +1,45 @@
+/**
+ * Field schemas that the records of the agent RPC share. The contract declares some thousand
+ * fields, so equal ones are the same object: that halves the time of declaring them.
+ */
+import { Schema } from "effect";
+
+/** Any JSON value. Null is one; a missing key is not, which `Schema.Unknown` would let pass. */
+export const AnyJson = Schema.Unknown.pipe(
+  Schema.filter((value) => value !== undefined, { identifier: "JsonValue" }),
+);
+
+export const NonEmptyText = Schema.NonEmptyString;
+
+export const PositiveInt = Schema.Int.pipe(Schema.positive());
+
+/** An agent's id, a UUID. It may come with "a-" before it, which is removed once. */
+export const AgentId = Schema.transform(Schema.String, Schema.UUID, {
+  strict: true,
+  decode: (text) => (text.startsWith("a-") ? text.slice(2) : text),
+  encode: (id) => id,
+}).annotations({ identifier: "AgentId" });
+
+/** Milliseconds since 1970, up to the last moment that a date can hold. */
+export const EpochMillis = Schema.Int.pipe(Schema.between(0, 8_640_000_000_000_000));
+
+/** Lengths count UTF-16 code units and are inclusive. */
+export const boundedText = (minLength: number, maxLength: number) =>
+  Schema.String.pipe(Schema.minLength(minLength), Schema.maxLength(maxLength));
+
+export const optional = madeOnce(Schema.optional);
+export const nullable = madeOnce(Schema.NullOr);
+export const list = madeOnce(Schema.Array);
+/** A JSON object whose values have one type. */
+export const mapOf = madeOnce(<Value extends Schema.Schema.All>(value: Value) =>
+  Schema.Record({ key: Schema.String, value }),
+);
+
+function madeOnce<Make extends (schema: any) => object>(make: Make): Make {
+  const made = new WeakMap<object, object>();
+  return ((schema: object) => {
+    const known = made.get(schema) ?? make(schema);
+    made.set(schema, known);
+    return known;
+  }) as Make;
+}

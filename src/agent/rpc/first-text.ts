@@ -1,0 +1,100 @@
+/**
+ * How long a turn took to its first text, step by step. An agent runtime sends this record once
+ * per turn: when the model's first text arrives, or when the turn fails before any text.
+ */
+import { Schema } from "effect";
+import { AgentId, EpochMillis, nullable, optional } from "./fields.ts";
+
+export const FirstTextSurface = nullable(Schema.Literal("agent-pod", "desktop"));
+export const ChatStandbyOutcome = nullable(
+  Schema.Literal("hit", "miss", "timeout", "error", "rejected", "ineligible"),
+);
+export const OpencodeClientInitPath = nullable(
+  Schema.Literal("singleton_hit", "preconfigured", "external", "existing_local", "spawned"),
+);
+export const OpencodeSessionPath = nullable(
+  Schema.Literal("reuse", "reuse_stale", "create", "discard_and_create"),
+);
+export const FirstTextOutcome = Schema.Literal("first_text", "failed_before_first_text");
+
+export const FirstTextResponseEvent = Schema.Struct({
+  turn_id: Schema.String,
+  agent_id: AgentId,
+  org_id: Schema.String,
+  agent_type: Schema.String,
+  surface: optional(FirstTextSurface),
+  first_text_at_ms: optional(EpochMillis),
+  request_received_at_ms: optional(nullable(EpochMillis)),
+  chat_standby_outcome: optional(ChatStandbyOutcome),
+  chat_standby_claim_duration_ms: optional(nullable(Schema.JsonNumber)),
+  chat_standby_created_at_ms: optional(nullable(Schema.JsonNumber)),
+  chat_standby_ready_at_ms: optional(nullable(Schema.JsonNumber)),
+  chat_standby_bound_at_ms: optional(nullable(Schema.JsonNumber)),
+  warm_pool_mode: optional(nullable(Schema.Boolean)),
+  pod_launch_requested_at_ms: optional(nullable(EpochMillis)),
+  pod_claimed_at_ms: optional(nullable(EpochMillis)),
+  agent_process_started_at_ms: optional(nullable(EpochMillis)),
+  agent_server_listening_at_ms: optional(nullable(EpochMillis)),
+  agent_credential_lease_bound_at_ms: optional(nullable(EpochMillis)),
+  agent_state_initialized_at_ms: optional(nullable(EpochMillis)),
+  agent_trigger_context_ready_at_ms: optional(nullable(EpochMillis)),
+  agent_begin_execution_started_at_ms: optional(nullable(EpochMillis)),
+  agent_begin_execution_completed_at_ms: optional(nullable(EpochMillis)),
+  agent_startup_snapshot_ready_at_ms: optional(nullable(EpochMillis)),
+  opencode_prestart_started_at_ms: optional(nullable(EpochMillis)),
+  opencode_prestart_completed_at_ms: optional(nullable(EpochMillis)),
+  opencode_prestart_succeeded: optional(nullable(Schema.Boolean)),
+  model_request_sent_at_ms: optional(nullable(EpochMillis)),
+  agent_setup_ms: Schema.JsonNumber,
+  model_ttfb_ms: Schema.JsonNumber,
+  model_to_text_ms: Schema.JsonNumber,
+  agent_total_ms: Schema.JsonNumber,
+  tool_call_rounds_before_first_text: Schema.JsonNumber,
+  model_name: Schema.String,
+  setup_rpc_metrics_group_ms: optional(nullable(Schema.JsonNumber)),
+  setup_rpc_fetch_ms: optional(nullable(Schema.JsonNumber)),
+  setup_rpc_fetch_cache_hit: optional(nullable(Schema.Boolean)),
+  setup_sync_metrics_ms: optional(nullable(Schema.JsonNumber)),
+  setup_sync_docs_ms: optional(nullable(Schema.JsonNumber)),
+  setup_download_files_ms: optional(nullable(Schema.JsonNumber)),
+  setup_download_files_count: optional(nullable(Schema.JsonNumber)),
+  setup_report_context_ms: optional(nullable(Schema.JsonNumber)),
+  setup_dag_cache_ms: optional(nullable(Schema.JsonNumber)),
+  setup_duckdb_rehydrate_ms: optional(nullable(Schema.JsonNumber)),
+  setup_duckdb_rehydrate_tables: optional(nullable(Schema.JsonNumber)),
+  setup_notion_load_ms: optional(nullable(Schema.JsonNumber)),
+  setup_message_convert_ms: optional(nullable(Schema.JsonNumber)),
+  setup_first_turn_after_pod_start: optional(nullable(Schema.Boolean)),
+  setup_startup_inputs_ms: optional(nullable(Schema.JsonNumber)),
+  setup_cli_runtime_config_ms: optional(nullable(Schema.JsonNumber)),
+  setup_connector_forced_skills_ms: optional(nullable(Schema.JsonNumber)),
+  setup_tagged_dataset_hydrate_ms: optional(nullable(Schema.JsonNumber)),
+  setup_mcp_connections_fetch_ms: optional(nullable(Schema.JsonNumber)),
+  setup_opencode_model_create_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_write_config_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_symlink_skills_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_sync_custom_skills_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_copy_plugins_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_plugin_prebake_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_provider_construct_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_client_init_path: optional(OpencodeClientInitPath),
+  opencode_get_client_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_sdk_import_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_subprocess_spawn_to_listening_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_existing_server_check_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_session_path: optional(OpencodeSessionPath),
+  opencode_session_get_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_session_create_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_session_create_timed_out: optional(nullable(Schema.Boolean)),
+  opencode_seed_count: optional(nullable(Schema.JsonNumber)),
+  opencode_seed_total_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_tool_outputs_materialize_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_tool_outputs_materialize_count: optional(nullable(Schema.JsonNumber)),
+  opencode_version: optional(nullable(Schema.String)),
+  opencode_phase_residual_ms: optional(nullable(Schema.JsonNumber)),
+  opencode_plugin_deps_present_before: optional(nullable(Schema.Boolean)),
+  opencode_plugin_install_observed: optional(nullable(Schema.Boolean)),
+  outcome: optional(nullable(FirstTextOutcome)),
+  failure_kind: optional(nullable(Schema.String)),
+});
+export type FirstTextResponseEvent = typeof FirstTextResponseEvent.Type;
