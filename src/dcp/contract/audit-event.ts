@@ -1,6 +1,6 @@
 /** One line of a plugin's history. Its details are redacted before they are written. */
 import { Schema } from "effect";
-import { FreeRecord, IsoTimestamp } from "./fields.ts";
+import { FreeRecord, IsoTimestamp, optional } from "./fields.ts";
 import { DcpRunnerKind } from "./vocabularies.ts";
 
 export const DcpAuditEventType = Schema.Literal(
@@ -51,9 +51,9 @@ export const DcpAuditEvent = Schema.Struct({
   pluginVersion: Schema.NonEmptyString,
   orgId: Schema.NonEmptyString,
   actorType: Schema.Literal("user", "agent", "system"),
-  actorId: Schema.optional(Schema.NonEmptyString),
+  actorId: optional(Schema.NonEmptyString),
   occurredAt: IsoTimestamp,
-  runner: Schema.optional(DcpRunnerKind),
-  details: Schema.optional(FreeRecord),
+  runner: optional(DcpRunnerKind),
+  details: optional(FreeRecord),
 }).annotations({ identifier: "DcpAuditEvent" });
 export type DcpAuditEvent = typeof DcpAuditEvent.Type;

@@ -1,6 +1,6 @@
 /** The description of an organisation's bundle of one plugin version: its files, origin and validation. */
 import { Schema } from "effect";
-import { IsoTimestamp, NonNegativeInteger } from "./fields.ts";
+import { IsoTimestamp, NonNegativeInteger, optional } from "./fields.ts";
 import { DcpValidationStatus } from "./validation-report.ts";
 import { DcpProvenanceCreator } from "./vocabularies.ts";
 
@@ -16,17 +16,17 @@ export const DcpBundleProvenance = Schema.Struct({
   createdAt: IsoTimestamp,
   createdBy: DcpProvenanceCreator,
   sourceArtifactSha256: Schema.NonEmptyString,
-  generatedFromPromptSha256: Schema.optional(Schema.NonEmptyString),
-  validationReportSha256: Schema.optional(Schema.NonEmptyString),
-  parentPluginVersion: Schema.optional(Schema.NonEmptyString),
+  generatedFromPromptSha256: optional(Schema.NonEmptyString),
+  validationReportSha256: optional(Schema.NonEmptyString),
+  parentPluginVersion: optional(Schema.NonEmptyString),
   changelog: Schema.NonEmptyString,
-  git: Schema.optional(
+  git: optional(
     Schema.Struct({
       commit: Schema.NonEmptyString,
       branch: Schema.NonEmptyString,
-      remote: Schema.optional(Schema.NonEmptyString),
-      author: Schema.optional(Schema.NonEmptyString),
-      message: Schema.optional(Schema.NonEmptyString),
+      remote: optional(Schema.NonEmptyString),
+      author: optional(Schema.NonEmptyString),
+      message: optional(Schema.NonEmptyString),
     }),
   ),
   bundle: Schema.Struct({

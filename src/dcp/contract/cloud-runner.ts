@@ -1,5 +1,6 @@
 /** What a runner in the cloud is sent to run a published plugin, and what it answers. */
 import { Schema } from "effect";
+import { optional } from "./fields.ts";
 import { DcpExecutionResult, DcpExternalSourceSpec } from "./execution.ts";
 import { DcpFingerprint } from "./fingerprint.ts";
 import { OrgPluginBundleEnvelope } from "./org-plugin-bundle.ts";
@@ -12,8 +13,8 @@ export const DcpCloudPreparedExecution = Schema.Struct({
   renderedContent: Schema.String,
   fingerprint: DcpFingerprint,
   cacheKey: Schema.NonEmptyString,
-  upstreamDataVersions: Schema.optional(Schema.Array(Schema.String)),
-  executionNonce: Schema.optional(Schema.NonEmptyString),
+  upstreamDataVersions: optional(Schema.Array(Schema.String)),
+  executionNonce: optional(Schema.NonEmptyString),
 }).annotations({ identifier: "DcpCloudPreparedExecution" });
 export type DcpCloudPreparedExecution = typeof DcpCloudPreparedExecution.Type;
 
@@ -31,9 +32,9 @@ export const DcpCloudInvocation = Schema.Struct({
   spec: DcpExternalSourceSpec,
   nodeId: Schema.NonEmptyString,
   now: Schema.NonEmptyString,
-  upstreamDataVersions: Schema.optional(Schema.Array(Schema.String)),
-  prepared: Schema.optional(DcpCloudPreparedExecution),
-  executionNonce: Schema.optional(Schema.NonEmptyString),
+  upstreamDataVersions: optional(Schema.Array(Schema.String)),
+  prepared: optional(DcpCloudPreparedExecution),
+  executionNonce: optional(Schema.NonEmptyString),
 }).annotations({ identifier: "DcpCloudInvocation" });
 export type DcpCloudInvocation = typeof DcpCloudInvocation.Type;
 

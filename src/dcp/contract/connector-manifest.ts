@@ -1,5 +1,6 @@
 /** How a connector object describes itself. The manifest of a plugin is a record of its own. */
 import { Schema } from "effect";
+import { optional } from "./fields.ts";
 import { DcpSourceDefinition } from "./source-definition.ts";
 import { DcpTrustTier } from "./vocabularies.ts";
 
@@ -22,9 +23,9 @@ export const DcpConnectorManifest = Schema.Struct({
   connectorId: Schema.NonEmptyString,
   connectorVersion: Schema.NonEmptyString,
   label: Schema.NonEmptyString,
-  description: Schema.optional(Schema.NonEmptyString),
-  agentSkillIds: Schema.optional(Schema.Array(Schema.NonEmptyString)),
-  trustTier: Schema.optional(DcpTrustTier),
+  description: optional(Schema.NonEmptyString),
+  agentSkillIds: optional(Schema.Array(Schema.NonEmptyString)),
+  trustTier: optional(DcpTrustTier),
   auth: DcpConnectorAuth,
   sources: Schema.Array(DcpSourceDefinition),
 }).annotations({ identifier: "DcpConnectorManifest" });

@@ -1,7 +1,7 @@
 /** What a run of one source is asked to do, and what it answers. */
 import { Schema } from "effect";
 import { DcpFingerprint } from "./fingerprint.ts";
-import { FreeRecord, NonNegativeInteger, PositiveInteger, TextTable } from "./fields.ts";
+import { FreeRecord, NonNegativeInteger, PositiveInteger, TextTable, optional } from "./fields.ts";
 import { DcpTabularSchema } from "./source-definition.ts";
 import { DcpFingerprintStrength } from "./vocabularies.ts";
 
@@ -15,8 +15,8 @@ export const DcpSourceCoveragePolicy = Schema.Union(
   Schema.Struct({
     type: Schema.Literal("daily"),
     readyByLocalTime: Schema.String.pipe(Schema.pattern(/^(?:[01]\d|2[0-3]):[0-5]\d$/)),
-    timeZone: Schema.optional(TimeZone),
-    correctionWindowDays: Schema.optional(Schema.Int.pipe(Schema.between(0, 365))),
+    timeZone: optional(TimeZone),
+    correctionWindowDays: optional(Schema.Int.pipe(Schema.between(0, 365))),
   }),
 ).annotations({ identifier: "DcpSourceCoveragePolicy" });
 export type DcpSourceCoveragePolicy = typeof DcpSourceCoveragePolicy.Type;
@@ -27,27 +27,27 @@ export const DcpExternalSourceSpec = Schema.Struct({
   connectorId: Schema.NonEmptyString,
   connectorVersion: Schema.NonEmptyString,
   sourceKey: Schema.NonEmptyString,
-  connectionId: Schema.optional(Schema.String),
+  connectionId: optional(Schema.String),
   /** The raw input of the source, before the connector's own checks. */
   input: FreeRecord,
-  inputs: Schema.optional(
+  inputs: optional(
     Schema.Array(
       Schema.Struct({
-        role: Schema.optional(Schema.Literal("data")),
+        role: optional(Schema.Literal("data")),
         nodeId: Schema.NonEmptyString,
-        paramMapping: Schema.optional(TextTable),
+        paramMapping: optional(TextTable),
       }),
     ),
   ),
   /** A result whose schema has another JSON text than this one is reported as drifted. */
-  expectedSchema: Schema.optional(DcpTabularSchema),
-  outputTableName: Schema.optional(Schema.NonEmptyString),
-  sourceCoveragePolicy: Schema.optional(DcpSourceCoveragePolicy),
-  options: Schema.optional(
+  expectedSchema: optional(DcpTabularSchema),
+  outputTableName: optional(Schema.NonEmptyString),
+  sourceCoveragePolicy: optional(DcpSourceCoveragePolicy),
+  options: optional(
     Schema.Struct({
-      timeoutMs: Schema.optional(PositiveInteger),
-      cacheTtlSec: Schema.optional(PositiveInteger),
-      fingerprintStrength: Schema.optional(DcpFingerprintStrength),
+      timeoutMs: optional(PositiveInteger),
+      cacheTtlSec: optional(PositiveInteger),
+      fingerprintStrength: optional(DcpFingerprintStrength),
     }),
   ),
 }).annotations({ identifier: "DcpExternalSourceSpec" });
@@ -57,12 +57,12 @@ export const DcpExecutionResult = Schema.Struct({
   rows: Schema.Array(FreeRecord),
   schema: DcpTabularSchema,
   fingerprint: DcpFingerprint,
-  metadata: Schema.optional(
+  metadata: optional(
     Schema.Struct({
-      renderedContentHash: Schema.optional(Schema.NonEmptyString),
-      rowCount: Schema.optional(NonNegativeInteger),
-      schema: Schema.optional(DcpTabularSchema),
-      diagnostics: Schema.optional(FreeRecord),
+      renderedContentHash: optional(Schema.NonEmptyString),
+      rowCount: optional(NonNegativeInteger),
+      schema: optional(DcpTabularSchema),
+      diagnostics: optional(FreeRecord),
     }),
   ),
 }).annotations({ identifier: "DcpExecutionResult" });
@@ -75,7 +75,7 @@ export const DcpPageProgress = Schema.Struct({
 export type DcpPageProgress = typeof DcpPageProgress.Type;
 
 export const DcpQueryPushdown = Schema.Struct({
-  filters: Schema.optional(
+  filters: optional(
     Schema.Array(
       Schema.Struct({
         column: Schema.NonEmptyString,
@@ -90,12 +90,12 @@ export const DcpQueryPushdown = Schema.Struct({
           "is_null",
           "is_not_null",
         ),
-        value: Schema.optional(Schema.Unknown),
+        value: optional(Schema.Unknown),
       }),
     ),
   ),
-  limit: Schema.optional(PositiveInteger),
-  projection: Schema.optional(Schema.Array(Schema.NonEmptyString)),
+  limit: optional(PositiveInteger),
+  projection: optional(Schema.Array(Schema.NonEmptyString)),
 }).annotations({ identifier: "DcpQueryPushdown" });
 export type DcpQueryPushdown = typeof DcpQueryPushdown.Type;
 

@@ -1,6 +1,6 @@
 /** What a connector reports about the freshness of a result. */
 import { Schema } from "effect";
-import { FreeRecord, IsoTimestamp } from "./fields.ts";
+import { FreeRecord, IsoTimestamp, optional } from "./fields.ts";
 import { DcpFingerprintStrength } from "./vocabularies.ts";
 
 export const DcpFingerprint = Schema.Struct({
@@ -8,8 +8,8 @@ export const DcpFingerprint = Schema.Struct({
   keyParts: Schema.Array(Schema.NonEmptyString),
   strength: DcpFingerprintStrength,
   observedAt: IsoTimestamp,
-  expiresAt: Schema.optional(IsoTimestamp),
-  diagnostics: Schema.optional(FreeRecord),
+  expiresAt: optional(IsoTimestamp),
+  diagnostics: optional(FreeRecord),
 })
   .pipe(
     Schema.filter(

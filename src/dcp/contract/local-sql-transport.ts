@@ -3,7 +3,7 @@
  * names one endpoint, whom it serves and what it allows, and no plugin supplies one.
  */
 import { Schema } from "effect";
-import { FreeRecord, PositiveInteger } from "./fields.ts";
+import { FreeRecord, PositiveInteger, optional } from "./fields.ts";
 import { DcpFieldType, DcpSqlEngine } from "./vocabularies.ts";
 
 const SqlScalar = Schema.Union(Schema.String, Schema.Number, Schema.Boolean, Schema.Null);
@@ -72,11 +72,11 @@ export const DcpLocalSqlTransportResult = Schema.Struct({
       name: Schema.NonEmptyString,
       nativeType: Schema.NonEmptyString,
       type: DcpFieldType,
-      nullable: Schema.optional(Schema.Boolean),
-      description: Schema.optional(Schema.NonEmptyString),
+      nullable: optional(Schema.Boolean),
+      description: optional(Schema.NonEmptyString),
     }),
   ),
-  fingerprintValue: Schema.optional(Schema.NonEmptyString),
+  fingerprintValue: optional(Schema.NonEmptyString),
   diagnostics: Schema.Array(
     Schema.Struct({
       code: Schema.NonEmptyString,
@@ -92,7 +92,7 @@ export class DcpLocalTransportUnavailableError extends Schema.TaggedError<DcpLoc
   {
     reason: Schema.Literal("RuntimeNotLocal", "PolicyNotFound", "FeatureUnsupported"),
     message: Schema.String,
-    policyId: Schema.optional(Schema.String),
+    policyId: optional(Schema.String),
   },
 ) {}
 
@@ -138,6 +138,6 @@ export class DcpLocalSqlPayloadError extends Schema.TaggedError<DcpLocalSqlPaylo
     ),
     message: Schema.String,
     policyId: Schema.String,
-    cause: Schema.optional(Schema.Unknown),
+    cause: optional(Schema.Unknown),
   },
 ) {}

@@ -5,7 +5,7 @@
  * in which each "*" stands for any run of characters, and any other entry matches exactly.
  */
 import { Schema } from "effect";
-import { FreeRecord, IsoTimestamp } from "./fields.ts";
+import { FreeRecord, IsoTimestamp, optional } from "./fields.ts";
 
 const Names = Schema.Array(Schema.NonEmptyString);
 
@@ -17,7 +17,7 @@ export const DcpNetworkPermission = Schema.Struct({
   level: DcpPermissionLevel,
   allowedHosts: Names,
   /** A URL without a port counts as 443 or 80, by its scheme. */
-  allowedPorts: Schema.optional(Schema.Array(Schema.Int)),
+  allowedPorts: optional(Schema.Array(Schema.Int)),
   allowHttps: Schema.Boolean,
   allowHttp: Schema.Boolean,
   /** Covers names that resolve to such an address; loopback has its own flag. */
@@ -48,7 +48,7 @@ export const DcpSubprocessPermission = Schema.Struct({
   level: DcpPermissionLevel,
   allowedCommands: Names,
   allowShell: Schema.Boolean,
-  maxConcurrent: Schema.optional(Schema.Int),
+  maxConcurrent: optional(Schema.Int),
 }).annotations({ identifier: "DcpSubprocessPermission" });
 export type DcpSubprocessPermission = typeof DcpSubprocessPermission.Type;
 
@@ -59,11 +59,11 @@ export const DcpIpcPermission = Schema.Struct({
 export type DcpIpcPermission = typeof DcpIpcPermission.Type;
 
 export const DcpPluginPermissions = Schema.Struct({
-  network: Schema.optional(DcpNetworkPermission),
-  filesystem: Schema.optional(DcpFilesystemPermission),
-  environment: Schema.optional(DcpEnvironmentPermission),
-  subprocess: Schema.optional(DcpSubprocessPermission),
-  ipc: Schema.optional(DcpIpcPermission),
+  network: optional(DcpNetworkPermission),
+  filesystem: optional(DcpFilesystemPermission),
+  environment: optional(DcpEnvironmentPermission),
+  subprocess: optional(DcpSubprocessPermission),
+  ipc: optional(DcpIpcPermission),
   secrets: Names,
 }).annotations({ identifier: "DcpPluginPermissions" });
 export type DcpPluginPermissions = typeof DcpPluginPermissions.Type;
@@ -74,14 +74,14 @@ export const DcpPermissionCheckRequest = Schema.Struct({
   pluginVersion: Schema.NonEmptyString,
   permissions: DcpPluginPermissions,
   action: Schema.NonEmptyString,
-  resource: Schema.optional(Schema.NonEmptyString),
-  context: Schema.optional(FreeRecord),
+  resource: optional(Schema.NonEmptyString),
+  context: optional(FreeRecord),
 }).annotations({ identifier: "DcpPermissionCheckRequest" });
 export type DcpPermissionCheckRequest = typeof DcpPermissionCheckRequest.Type;
 
 export const DcpPermissionCheckResult = Schema.Struct({
   allowed: Schema.Boolean,
-  reason: Schema.optional(Schema.NonEmptyString),
+  reason: optional(Schema.NonEmptyString),
   /** The use may be put to the user. */
   requiresPrompt: Schema.Boolean,
 }).annotations({ identifier: "DcpPermissionCheckResult" });
@@ -99,9 +99,9 @@ export const DcpPermissionViolation = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,
   attemptedAction: Schema.NonEmptyString,
-  deniedResource: Schema.optional(Schema.NonEmptyString),
+  deniedResource: optional(Schema.NonEmptyString),
   occurredAt: IsoTimestamp,
-  stackTrace: Schema.optional(Schema.NonEmptyString),
-  context: Schema.optional(FreeRecord),
+  stackTrace: optional(Schema.NonEmptyString),
+  context: optional(FreeRecord),
 }).annotations({ identifier: "DcpPermissionViolation" });
 export type DcpPermissionViolation = typeof DcpPermissionViolation.Type;

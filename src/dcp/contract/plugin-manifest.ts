@@ -1,7 +1,7 @@
 /** The content of a plugin's `manifest.json`: what it is, where it may run and what it may touch. */
 import { Schema } from "effect";
 import { DcpConnectorAuth } from "./connector-manifest.ts";
-import { IsoTimestamp } from "./fields.ts";
+import { IsoTimestamp, optional } from "./fields.ts";
 import { DcpPluginPermissions } from "./permissions.ts";
 import { DcpSecretBinding } from "./secret-bindings.ts";
 import { DcpSourceDefinition } from "./source-definition.ts";
@@ -17,7 +17,7 @@ export const DcpRunnerPolicy = Schema.Struct({
   primary: DcpRunnerKind,
   allowed: Schema.Array(DcpRunnerKind),
   cloudRunnable: Schema.Boolean,
-  notes: Schema.optional(Schema.NonEmptyString),
+  notes: optional(Schema.NonEmptyString),
 })
   .pipe(
     Schema.filter(
@@ -37,17 +37,17 @@ export const DcpPluginTrust = Schema.Struct({
   allowedSecretScopes: Schema.Array(Schema.NonEmptyString),
   /** The hosts of the network permission must stay within this list. */
   allowedNetworkHosts: Schema.Array(Schema.NonEmptyString),
-  secretBindings: Schema.optional(Schema.Array(DcpSecretBinding)),
+  secretBindings: optional(Schema.Array(DcpSecretBinding)),
 }).annotations({ identifier: "DcpPluginTrust" });
 export type DcpPluginTrust = typeof DcpPluginTrust.Type;
 
 export const DcpPluginProvenance = Schema.Struct({
   createdBy: DcpProvenanceCreator,
   createdAt: IsoTimestamp,
-  sourceArtifactSha256: Schema.optional(Schema.NonEmptyString),
-  generatedFromPromptSha256: Schema.optional(Schema.NonEmptyString),
-  validationReportSha256: Schema.optional(Schema.NonEmptyString),
-  parentPluginVersion: Schema.optional(Schema.NonEmptyString),
+  sourceArtifactSha256: optional(Schema.NonEmptyString),
+  generatedFromPromptSha256: optional(Schema.NonEmptyString),
+  validationReportSha256: optional(Schema.NonEmptyString),
+  parentPluginVersion: optional(Schema.NonEmptyString),
 }).annotations({ identifier: "DcpPluginProvenance" });
 export type DcpPluginProvenance = typeof DcpPluginProvenance.Type;
 
@@ -56,13 +56,13 @@ export const DcpPluginManifest = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,
   label: Schema.NonEmptyString,
-  description: Schema.optional(Schema.NonEmptyString),
+  description: optional(Schema.NonEmptyString),
   origin: DcpPluginOrigin,
   lifecycleStatus: DcpLifecycleStatus,
   runner: DcpRunnerPolicy,
   trust: DcpPluginTrust,
   provenance: DcpPluginProvenance,
-  agentSkillIds: Schema.optional(Schema.Array(Schema.NonEmptyString)),
+  agentSkillIds: optional(Schema.Array(Schema.NonEmptyString)),
   auth: DcpConnectorAuth,
   sources: Schema.Array(DcpSourceDefinition),
 }).annotations({ identifier: "DcpPluginManifest" });

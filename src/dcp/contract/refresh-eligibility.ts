@@ -1,11 +1,11 @@
 /** The decision whether a source may be refreshed, by hand or unattended. */
 import { Schema } from "effect";
-import { PositiveInteger } from "./fields.ts";
+import { PositiveInteger, optional } from "./fields.ts";
 
 const about = {
-  minimumIntervalSeconds: Schema.optional(PositiveInteger),
-  connectorId: Schema.optional(Schema.NonEmptyString),
-  sourceKey: Schema.optional(Schema.NonEmptyString),
+  minimumIntervalSeconds: optional(PositiveInteger),
+  connectorId: optional(Schema.NonEmptyString),
+  sourceKey: optional(Schema.NonEmptyString),
 };
 
 export const DcpRefreshEligibility = Schema.Union(

@@ -1,6 +1,6 @@
 /** Which secrets a plugin needs, who supplies them, and the records of secrets that are bound. */
 import { Schema } from "effect";
-import { FreeRecord, IsoTimestamp, TextTable } from "./fields.ts";
+import { FreeRecord, IsoTimestamp, TextTable, optional } from "./fields.ts";
 import {
   DcpRunnerKind,
   DcpSecretProvider,
@@ -12,15 +12,15 @@ export const DcpSecretBinding = Schema.Struct({
   /** The secret's name inside the plugin; `label` is what the user is asked for. */
   key: Schema.NonEmptyString,
   label: Schema.NonEmptyString,
-  description: Schema.optional(Schema.NonEmptyString),
+  description: optional(Schema.NonEmptyString),
   scopes: Schema.Array(Schema.NonEmptyString),
   provider: DcpSecretProvider,
   visibility: DcpSecretVisibility,
   /** Only `runtime_injection` makes the secret available to a run. */
   valuePolicy: DcpSecretValuePolicy,
   required: Schema.Boolean,
-  envVar: Schema.optional(Schema.NonEmptyString),
-  connectionKind: Schema.optional(Schema.NonEmptyString),
+  envVar: optional(Schema.NonEmptyString),
+  connectionKind: optional(Schema.NonEmptyString),
 })
   .pipe(
     Schema.filter(
@@ -44,7 +44,7 @@ export const DcpSecretHandle = Schema.Struct({
   handle: Schema.NonEmptyString,
   provider: DcpSecretProvider,
   visibility: DcpSecretVisibility,
-  version: Schema.optional(Schema.NonEmptyString),
+  version: optional(Schema.NonEmptyString),
   boundAt: IsoTimestamp,
 }).annotations({ identifier: "DcpSecretHandle" });
 export type DcpSecretHandle = typeof DcpSecretHandle.Type;
@@ -53,21 +53,21 @@ export const DcpConnectionBinding = Schema.Struct({
   bindingId: Schema.NonEmptyString,
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,
-  sourceKey: Schema.optional(Schema.NonEmptyString),
+  sourceKey: optional(Schema.NonEmptyString),
   orgId: Schema.NonEmptyString,
-  userId: Schema.optional(Schema.NonEmptyString),
+  userId: optional(Schema.NonEmptyString),
   runner: DcpRunnerKind,
   settings: FreeRecord,
   secretHandles: Schema.Array(DcpSecretHandle),
   createdAt: IsoTimestamp,
   updatedAt: IsoTimestamp,
-  revokedAt: Schema.optional(IsoTimestamp),
+  revokedAt: optional(IsoTimestamp),
 }).annotations({ identifier: "DcpConnectionBinding" });
 export type DcpConnectionBinding = typeof DcpConnectionBinding.Type;
 
 export const DcpSecretResolutionRequest = Schema.Struct({
   orgId: Schema.NonEmptyString,
-  userId: Schema.optional(Schema.NonEmptyString),
+  userId: optional(Schema.NonEmptyString),
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,
   runner: DcpRunnerKind,
@@ -79,6 +79,6 @@ export type DcpSecretResolutionRequest = typeof DcpSecretResolutionRequest.Type;
 export const DcpSecretResolutionResult = Schema.Struct({
   secrets: TextTable,
   missing: Schema.Array(Schema.NonEmptyString),
-  diagnostics: Schema.optional(FreeRecord),
+  diagnostics: optional(FreeRecord),
 }).annotations({ identifier: "DcpSecretResolutionResult" });
 export type DcpSecretResolutionResult = typeof DcpSecretResolutionResult.Type;

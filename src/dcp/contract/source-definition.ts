@@ -1,6 +1,6 @@
 /** What a connector says about each of its sources: documentation, schema, caching and abilities. */
 import { Schema } from "effect";
-import { PositiveInteger } from "./fields.ts";
+import { PositiveInteger, optional } from "./fields.ts";
 import {
   DcpFieldType,
   DcpFingerprintStrength,
@@ -15,29 +15,29 @@ import {
 export const DcpSchemaField = Schema.Struct({
   name: Schema.NonEmptyString,
   type: DcpFieldType,
-  nullable: Schema.optional(Schema.Boolean),
-  description: Schema.optional(Schema.NonEmptyString),
-  displayFormat: Schema.optional(Schema.NonEmptyString),
+  nullable: optional(Schema.Boolean),
+  description: optional(Schema.NonEmptyString),
+  displayFormat: optional(Schema.NonEmptyString),
 }).annotations({ identifier: "DcpSchemaField" });
 export type DcpSchemaField = typeof DcpSchemaField.Type;
 
 export const DcpTabularSchema = Schema.Struct({
   fields: Schema.Array(DcpSchemaField),
-  primaryKey: Schema.optional(Schema.Array(Schema.NonEmptyString)),
+  primaryKey: optional(Schema.Array(Schema.NonEmptyString)),
 }).annotations({ identifier: "DcpTabularSchema" });
 export type DcpTabularSchema = typeof DcpTabularSchema.Type;
 
 /** `inferred` takes the schema from the rows; with `dynamic` only a run knows it. */
 export const DcpSchemaStrategy = Schema.Union(
   Schema.Struct({ type: Schema.Literal("declared"), schema: DcpTabularSchema }),
-  Schema.Struct({ type: Schema.Literal("inferred"), schema: Schema.optional(DcpTabularSchema) }),
+  Schema.Struct({ type: Schema.Literal("inferred"), schema: optional(DcpTabularSchema) }),
   Schema.Struct({ type: Schema.Literal("dynamic") }),
 ).annotations({ identifier: "DcpSchemaStrategy" });
 export type DcpSchemaStrategy = typeof DcpSchemaStrategy.Type;
 
 export const DcpCachePolicy = Schema.Struct({
   defaultStrength: DcpFingerprintStrength,
-  ttlSeconds: Schema.optional(PositiveInteger),
+  ttlSeconds: optional(PositiveInteger),
   cacheable: Schema.Boolean,
 }).annotations({ identifier: "DcpCachePolicy" });
 export type DcpCachePolicy = typeof DcpCachePolicy.Type;
@@ -47,8 +47,8 @@ const Dimension = Schema.Struct({
   description: Schema.NonEmptyString,
   sql: Schema.NonEmptyString,
   type: Schema.Literal("time", "string", "decimal", "boolean"),
-  canSegment: Schema.optional(Schema.Boolean),
-  grainRole: Schema.optional(
+  canSegment: optional(Schema.Boolean),
+  grainRole: optional(
     Schema.Literal("day", "period_window_kind", "period_window_start", "period_window_end"),
   ),
 });
@@ -67,7 +67,7 @@ const Measure = Schema.Struct({
     "min",
     "max",
   ),
-  format: Schema.optional(Schema.NonEmptyString),
+  format: optional(Schema.NonEmptyString),
 });
 
 const Join = Schema.Struct({
@@ -76,7 +76,7 @@ const Join = Schema.Struct({
   localField: Schema.NonEmptyString,
   foreignField: Schema.NonEmptyString,
   relationship: Schema.Literal("one_to_one", "one_to_many", "many_to_one"),
-  joinIntent: Schema.optional(Schema.Literal("restrictive", "enrichment")),
+  joinIntent: optional(Schema.Literal("restrictive", "enrichment")),
 });
 
 export const DcpSourceDocumentation = Schema.Struct({
@@ -89,74 +89,74 @@ export const DcpSourceDocumentation = Schema.Struct({
       url: Schema.String.pipe(Schema.startsWith("https://")),
     }),
   ),
-  dimensions: Schema.optional(Schema.Array(Dimension)),
-  measures: Schema.optional(Schema.Array(Measure)),
-  joins: Schema.optional(Schema.Array(Join)),
+  dimensions: optional(Schema.Array(Dimension)),
+  measures: optional(Schema.Array(Measure)),
+  joins: optional(Schema.Array(Join)),
 }).annotations({ identifier: "DcpSourceDocumentation" });
 export type DcpSourceDocumentation = typeof DcpSourceDocumentation.Type;
 
 export const DcpSourceCapabilities = Schema.Struct({
   outputType: DcpOutputType,
   queryModel: DcpQueryModel,
-  sqlDialect: Schema.optional(DcpSqlDialect),
-  sqlEngine: Schema.optional(DcpSqlEngine),
-  transport: Schema.optional(
+  sqlDialect: optional(DcpSqlDialect),
+  sqlEngine: optional(DcpSqlEngine),
+  transport: optional(
     Schema.Union(
       Schema.Struct({ kind: Schema.Literal("standard") }),
       Schema.Struct({ kind: Schema.Literal("custom_local"), policy: Schema.Literal("host_owned") }),
     ),
   ),
-  schemaDiscovery: Schema.optional(
+  schemaDiscovery: optional(
     Schema.Struct({
       supported: Schema.Boolean,
-      requiresConnection: Schema.optional(Schema.Boolean),
-      cacheableDurationSeconds: Schema.optional(PositiveInteger),
-      supportsPartialDiscovery: Schema.optional(Schema.Boolean),
+      requiresConnection: optional(Schema.Boolean),
+      cacheableDurationSeconds: optional(PositiveInteger),
+      supportsPartialDiscovery: optional(Schema.Boolean),
     }),
   ),
-  validation: Schema.optional(
+  validation: optional(
     Schema.Struct({
       supportsSyntaxValidation: Schema.Boolean,
-      supportsSemanticValidation: Schema.optional(Schema.Boolean),
-      supportsDryRun: Schema.optional(Schema.Boolean),
-      supportsExecutionPreview: Schema.optional(Schema.Boolean),
+      supportsSemanticValidation: optional(Schema.Boolean),
+      supportsDryRun: optional(Schema.Boolean),
+      supportsExecutionPreview: optional(Schema.Boolean),
     }),
   ),
-  parameterization: Schema.optional(
+  parameterization: optional(
     Schema.Struct({
       supported: Schema.Boolean,
-      style: Schema.optional(DcpParameterStyle),
-      supportsTypeHints: Schema.optional(Schema.Boolean),
-      supportsPreparedStatements: Schema.optional(Schema.Boolean),
-      supportsFilterPushdown: Schema.optional(Schema.Boolean),
-      supportsLimitPushdown: Schema.optional(Schema.Boolean),
-      supportsProjectionPushdown: Schema.optional(Schema.Boolean),
+      style: optional(DcpParameterStyle),
+      supportsTypeHints: optional(Schema.Boolean),
+      supportsPreparedStatements: optional(Schema.Boolean),
+      supportsFilterPushdown: optional(Schema.Boolean),
+      supportsLimitPushdown: optional(Schema.Boolean),
+      supportsProjectionPushdown: optional(Schema.Boolean),
     }),
   ),
-  cancellation: Schema.optional(
+  cancellation: optional(
     Schema.Struct({
       supported: Schema.Boolean,
-      gracefulShutdown: Schema.optional(Schema.Boolean),
-      timeoutMs: Schema.optional(PositiveInteger),
+      gracefulShutdown: optional(Schema.Boolean),
+      timeoutMs: optional(PositiveInteger),
     }),
   ),
-  streaming: Schema.optional(
+  streaming: optional(
     Schema.Struct({
       supported: Schema.Boolean,
-      chunkSize: Schema.optional(PositiveInteger),
-      backpressureSupported: Schema.optional(Schema.Boolean),
+      chunkSize: optional(PositiveInteger),
+      backpressureSupported: optional(Schema.Boolean),
     }),
   ),
-  refresh: Schema.optional(
+  refresh: optional(
     Schema.Struct({
       unattendedPolicy: DcpUnattendedRefreshPolicy,
-      minimumIntervalSeconds: Schema.optional(PositiveInteger),
+      minimumIntervalSeconds: optional(PositiveInteger),
     }),
   ),
-  defaultTimeoutMs: Schema.optional(PositiveInteger),
-  maxRowsPerExecution: Schema.optional(PositiveInteger),
-  supportsIncrementalLoad: Schema.optional(Schema.Boolean),
-  notes: Schema.optional(Schema.NonEmptyString),
+  defaultTimeoutMs: optional(PositiveInteger),
+  maxRowsPerExecution: optional(PositiveInteger),
+  supportsIncrementalLoad: optional(Schema.Boolean),
+  notes: optional(Schema.NonEmptyString),
 })
   .pipe(
     Schema.filter(
@@ -172,13 +172,13 @@ export type DcpSourceCapabilities = typeof DcpSourceCapabilities.Type;
 export const DcpSourceDefinition = Schema.Struct({
   sourceKey: Schema.NonEmptyString,
   label: Schema.NonEmptyString,
-  description: Schema.optional(Schema.NonEmptyString),
-  documentation: Schema.optional(DcpSourceDocumentation),
+  description: optional(Schema.NonEmptyString),
+  documentation: optional(DcpSourceDocumentation),
   /** Names the connector's input schema that the source's input must satisfy. */
   inputSchemaKey: Schema.NonEmptyString,
   schemaStrategy: DcpSchemaStrategy,
   cachePolicy: DcpCachePolicy,
-  capabilities: Schema.optional(DcpSourceCapabilities),
+  capabilities: optional(DcpSourceCapabilities),
 })
   .pipe(
     Schema.filter(

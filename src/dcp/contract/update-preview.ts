@@ -1,6 +1,6 @@
 /** What an update would change, from the installed version to a candidate, and which rights would grow. */
 import { Schema } from "effect";
-import { IsoTimestamp } from "./fields.ts";
+import { IsoTimestamp, optional } from "./fields.ts";
 import { DcpSecretBinding } from "./secret-bindings.ts";
 import { DcpValidationStatus } from "./validation-report.ts";
 import { DcpProvenanceClass, DcpTrustTier } from "./vocabularies.ts";
@@ -53,8 +53,8 @@ export const DcpSchemaDiff = Schema.Struct({
             field: Schema.NonEmptyString,
             changeType: Schema.Literal("added", "removed", "modified"),
             breaking: Schema.Boolean,
-            from: Schema.optional(Schema.Unknown),
-            to: Schema.optional(Schema.Unknown),
+            from: optional(Schema.Unknown),
+            to: optional(Schema.Unknown),
           }),
         ),
       }),
@@ -83,7 +83,7 @@ export const DcpPermissionDiff = Schema.Struct({
     ),
   }),
   requiresApproval: Schema.Boolean,
-  approvalReason: Schema.optional(Schema.NonEmptyString),
+  approvalReason: optional(Schema.NonEmptyString),
 }).annotations({ identifier: "DcpPermissionDiff" });
 export type DcpPermissionDiff = typeof DcpPermissionDiff.Type;
 
@@ -98,7 +98,7 @@ export const DcpUpdatePreview = Schema.Struct({
   validationStatus: DcpValidationStatus,
   provenanceVerified: Schema.Boolean,
   deprecated: Schema.Boolean,
-  pinnedVersion: Schema.optional(Schema.NonEmptyString),
+  pinnedVersion: optional(Schema.NonEmptyString),
   policyAllowed: Schema.Boolean,
   policyReasons: Schema.Array(
     Schema.Struct({ code: Schema.NonEmptyString, message: Schema.NonEmptyString }),

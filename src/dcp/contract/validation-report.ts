@@ -1,6 +1,6 @@
 /** All that a validation found in one draft, and the build that it looked at. */
 import { Schema } from "effect";
-import { IsoTimestamp, NonNegativeInteger } from "./fields.ts";
+import { IsoTimestamp, NonNegativeInteger, optional } from "./fields.ts";
 
 export const DcpValidationStatus = Schema.Literal("passed", "failed", "warning");
 export type DcpValidationStatus = typeof DcpValidationStatus.Type;
@@ -9,8 +9,8 @@ export const DcpValidationCheck = Schema.Struct({
   checkId: Schema.NonEmptyString,
   name: Schema.NonEmptyString,
   status: Schema.Literal("passed", "failed", "warning", "skipped"),
-  message: Schema.optional(Schema.NonEmptyString),
-  details: Schema.optional(Schema.Unknown),
+  message: optional(Schema.NonEmptyString),
+  details: optional(Schema.Unknown),
 }).annotations({ identifier: "DcpValidationCheck" });
 export type DcpValidationCheck = typeof DcpValidationCheck.Type;
 
@@ -29,13 +29,13 @@ export const DcpValidationReport = Schema.Struct({
       Schema.Struct({ path: Schema.NonEmptyString, message: Schema.NonEmptyString }),
     ),
   }),
-  testResults: Schema.optional(
+  testResults: optional(
     Schema.Struct({
       totalTests: NonNegativeInteger,
       passed: NonNegativeInteger,
       failed: NonNegativeInteger,
       skipped: NonNegativeInteger,
-      coverage: Schema.optional(
+      coverage: optional(
         Schema.Struct({
           lines: Schema.Number,
           functions: Schema.Number,
@@ -53,7 +53,7 @@ export const DcpValidationReport = Schema.Struct({
       Schema.Struct({
         severity: Schema.Literal("error", "warning", "info"),
         message: Schema.NonEmptyString,
-        location: Schema.optional(Schema.NonEmptyString),
+        location: optional(Schema.NonEmptyString),
       }),
     ),
   }),
@@ -63,7 +63,7 @@ export const DcpValidationReport = Schema.Struct({
     fileAccess: Schema.Boolean,
     processAccess: Schema.Boolean,
   }),
-  artifact: Schema.optional(
+  artifact: optional(
     Schema.Struct({
       artifactVersion: Schema.NonEmptyString,
       manifestSha256: Schema.NonEmptyString,

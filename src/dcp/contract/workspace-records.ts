@@ -1,6 +1,6 @@
 /** The files that keep the state of a plugin workspace, and the view of it that an agent is given. */
 import { Schema } from "effect";
-import { IsoTimestamp } from "./fields.ts";
+import { IsoTimestamp, optional } from "./fields.ts";
 import { DcpPluginManifest, DcpPluginProvenance } from "./plugin-manifest.ts";
 import { DcpValidationReport } from "./validation-report.ts";
 import { DcpLifecycleStatus, DcpPluginOrigin, DcpProvenanceClass } from "./vocabularies.ts";
@@ -21,7 +21,7 @@ export const DcpWorkspaceInstalledPlugin = Schema.Struct({
   currentVersion: Schema.NonEmptyString,
   installedAt: IsoTimestamp,
   enabled: Schema.Boolean,
-  pinnedVersion: Schema.optional(Schema.NonEmptyString),
+  pinnedVersion: optional(Schema.NonEmptyString),
   path: Schema.NonEmptyString,
 }).annotations({ identifier: "DcpWorkspaceInstalledPlugin" });
 export type DcpWorkspaceInstalledPlugin = typeof DcpWorkspaceInstalledPlugin.Type;
@@ -51,19 +51,19 @@ export const DcpPluginMetadata = Schema.Struct({
   createdAt: IsoTimestamp,
   updatedAt: IsoTimestamp,
   provenance: DcpPluginProvenance,
-  sourceControl: Schema.optional(
+  sourceControl: optional(
     Schema.Struct({
       type: Schema.Literal("git", "none"),
-      remote: Schema.optional(Schema.NonEmptyString),
-      branch: Schema.optional(Schema.NonEmptyString),
-      commit: Schema.optional(Schema.NonEmptyString),
+      remote: optional(Schema.NonEmptyString),
+      branch: optional(Schema.NonEmptyString),
+      commit: optional(Schema.NonEmptyString),
     }),
   ),
-  development: Schema.optional(
+  development: optional(
     Schema.Struct({
-      lastTestRun: Schema.optional(IsoTimestamp),
-      lastValidation: Schema.optional(IsoTimestamp),
-      featureFlags: Schema.optional(Schema.Record({ key: Schema.String, value: Schema.Boolean })),
+      lastTestRun: optional(IsoTimestamp),
+      lastValidation: optional(IsoTimestamp),
+      featureFlags: optional(Schema.Record({ key: Schema.String, value: Schema.Boolean })),
     }),
   ),
   versions: Schema.Array(
@@ -81,7 +81,7 @@ export type DcpPluginMetadata = typeof DcpPluginMetadata.Type;
 export const DcpVersionHistory = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   currentVersion: Schema.NonEmptyString,
-  pinnedVersion: Schema.optional(Schema.NonEmptyString),
+  pinnedVersion: optional(Schema.NonEmptyString),
   versions: Schema.Array(
     Schema.Struct({
       version: Schema.NonEmptyString,
@@ -96,7 +96,7 @@ export const DcpVersionHistory = Schema.Struct({
       fromVersion: Schema.NonEmptyString,
       toVersion: Schema.NonEmptyString,
       rolledBackAt: IsoTimestamp,
-      reason: Schema.optional(Schema.NonEmptyString),
+      reason: optional(Schema.NonEmptyString),
     }),
   ),
 }).annotations({ identifier: "DcpVersionHistory" });
@@ -104,14 +104,14 @@ export type DcpVersionHistory = typeof DcpVersionHistory.Type;
 
 export const DcpAgentContext = Schema.Struct({
   workspacePath: Schema.NonEmptyString,
-  currentPlugin: Schema.optional(
+  currentPlugin: optional(
     Schema.Struct({
       pluginId: Schema.NonEmptyString,
       path: Schema.NonEmptyString,
       manifest: DcpPluginManifest,
       metadata: DcpPluginMetadata,
       provenanceClass: DcpProvenanceClass,
-      validation: Schema.optional(DcpValidationReport),
+      validation: optional(DcpValidationReport),
     }),
   ),
   availablePlugins: Schema.Array(

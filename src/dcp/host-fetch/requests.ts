@@ -3,12 +3,12 @@
  * to secrets by name, and the host puts the values in, sends the request and redacts the answer.
  */
 import { Schema } from "effect";
+import { optional } from "../contract/fields.ts";
 
 /** The most that the host hands back as a body. */
 export const MAX_RESPONSE_BODY_BYTES = 10_485_760;
 
-export const DcpSecretReference = Schema.Struct({
-  _tag: Schema.Literal("DcpSecretReference"),
+export const DcpSecretReference = Schema.TaggedStruct("DcpSecretReference", {
   name: Schema.NonEmptyString,
 }).annotations({ identifier: "DcpSecretReference" });
 export type DcpSecretReference = typeof DcpSecretReference.Type;
@@ -23,9 +23,8 @@ export type DcpSecretMetadata = typeof DcpSecretMetadata.Type;
 export const DcpSecretTemplate = Schema.Struct({
   chunks: Schema.Array(
     Schema.Union(
-      Schema.Struct({ _tag: Schema.Literal("Literal"), value: Schema.String }),
-      Schema.Struct({
-        _tag: Schema.Literal("Secret"),
+      Schema.TaggedStruct("Literal", { value: Schema.String }),
+      Schema.TaggedStruct("Secret", {
         reference: DcpSecretReference,
         encoding: Schema.Literal("raw", "uri_component", "base64"),
       }),
@@ -37,13 +36,8 @@ export type DcpSecretTemplate = typeof DcpSecretTemplate.Type;
 const TemplateField = Schema.Struct({ name: Schema.NonEmptyString, value: DcpSecretTemplate });
 
 export const DcpHostFetchHeader = Schema.Union(
-  Schema.Struct({
-    _tag: Schema.Literal("TemplateHeader"),
-    name: Schema.NonEmptyString,
-    value: DcpSecretTemplate,
-  }),
-  Schema.Struct({
-    _tag: Schema.Literal("BasicAuthorization"),
+  Schema.TaggedStruct("TemplateHeader", { name: Schema.NonEmptyString, value: DcpSecretTemplate }),
+  Schema.TaggedStruct("BasicAuthorization", {
     username: DcpSecretReference,
     password: DcpSecretReference,
   }),
@@ -51,14 +45,12 @@ export const DcpHostFetchHeader = Schema.Union(
 export type DcpHostFetchHeader = typeof DcpHostFetchHeader.Type;
 
 export const DcpHostFetchBody = Schema.Union(
-  Schema.Struct({
-    _tag: Schema.Literal("TextBody"),
-    contentType: Schema.optional(Schema.NonEmptyString),
+  Schema.TaggedStruct("TextBody", {
+    contentType: optional(Schema.NonEmptyString),
     value: DcpSecretTemplate,
   }),
-  Schema.Struct({ _tag: Schema.Literal("FormBody"), fields: Schema.Array(TemplateField) }),
-  Schema.Struct({
-    _tag: Schema.Literal("JsonObjectBody"),
+  Schema.TaggedStruct("FormBody", { fields: Schema.Array(TemplateField) }),
+  Schema.TaggedStruct("JsonObjectBody", {
     fields: Schema.Array(
       Schema.Struct({
         name: Schema.NonEmptyString,
@@ -77,12 +69,12 @@ export type DcpHostFetchBody = typeof DcpHostFetchBody.Type;
 
 export const DcpHostFetchRequest = Schema.Struct({
   url: Schema.NonEmptyString,
-  method: Schema.optional(Schema.NonEmptyString),
-  headers: Schema.optional(Schema.Array(DcpHostFetchHeader)),
+  method: optional(Schema.NonEmptyString),
+  headers: optional(Schema.Array(DcpHostFetchHeader)),
   /** Appended to the URL's own query, in order. */
-  query: Schema.optional(Schema.Array(TemplateField)),
-  body: Schema.optional(DcpHostFetchBody),
-  redirect: Schema.optional(Schema.Literal("follow", "error", "manual")),
+  query: optional(Schema.Array(TemplateField)),
+  body: optional(DcpHostFetchBody),
+  redirect: optional(Schema.Literal("follow", "error", "manual")),
 }).annotations({ identifier: "DcpHostFetchRequest" });
 export type DcpHostFetchRequest = typeof DcpHostFetchRequest.Type;
 
@@ -117,8 +109,8 @@ export class DcpHostFetchRejectedError extends Schema.TaggedError<DcpHostFetchRe
   {
     reason: DcpHostFetchRejectionReason,
     message: Schema.String,
-    host: Schema.optional(Schema.NonEmptyString),
-    secretName: Schema.optional(Schema.NonEmptyString),
+    host: optional(Schema.NonEmptyString),
+    secretName: optional(Schema.NonEmptyString),
   },
 ) {}
 

@@ -3,12 +3,13 @@
  * its fields carry a title, a description and, under `INPUT_UI_HINTS`, the hints of their widget.
  */
 import { Schema } from "effect";
+import { optional } from "../contract/fields.ts";
 
 /** Process-wide, so that the schemas of a plugin with its own copy of the library are read too. */
 export const INPUT_UI_HINTS: unique symbol = Symbol.for("halvex/dcp/ui");
 
 export const DcpInputUiHints = Schema.Struct({
-  widget: Schema.optional(
+  widget: optional(
     Schema.Literal(
       "text",
       "textarea",
@@ -22,11 +23,11 @@ export const DcpInputUiHints = Schema.Struct({
     ),
   ),
   /** A lookup field that also takes typed text. */
-  acceptsFreeText: Schema.optional(Schema.Boolean),
-  placeholder: Schema.optional(Schema.String),
-  order: Schema.optional(Schema.Number),
-  group: Schema.optional(Schema.String),
-  advanced: Schema.optional(Schema.Boolean),
+  acceptsFreeText: optional(Schema.Boolean),
+  placeholder: optional(Schema.String),
+  order: optional(Schema.Number),
+  group: optional(Schema.String),
+  advanced: optional(Schema.Boolean),
 }).annotations({ identifier: "DcpInputUiHints" });
 export type DcpInputUiHints = typeof DcpInputUiHints.Type;
 
@@ -34,26 +35,26 @@ export type DcpInputUiHints = typeof DcpInputUiHints.Type;
 export const DcpLookupOption = Schema.Struct({
   value: Schema.NonEmptyString,
   label: Schema.NonEmptyString,
-  description: Schema.optional(Schema.NonEmptyString),
-  badges: Schema.optional(Schema.Array(Schema.NonEmptyString)),
+  description: optional(Schema.NonEmptyString),
+  badges: optional(Schema.Array(Schema.NonEmptyString)),
 }).annotations({ identifier: "DcpLookupOption" });
 export type DcpLookupOption = typeof DcpLookupOption.Type;
 
 /** One field of a form that hosts exchange as data. */
 export const DcpInputPropertySchema = Schema.Struct({
   type: Schema.Literal("string", "number", "integer", "boolean", "object", "array"),
-  title: Schema.optional(Schema.String),
-  description: Schema.optional(Schema.String),
-  default: Schema.optional(Schema.Unknown),
-  enum: Schema.optional(Schema.Array(Schema.Union(Schema.String, Schema.Number, Schema.Boolean))),
-  format: Schema.optional(Schema.String),
-  "x-dcp-ui": Schema.optional(DcpInputUiHints),
+  title: optional(Schema.String),
+  description: optional(Schema.String),
+  default: optional(Schema.Unknown),
+  enum: optional(Schema.Array(Schema.Union(Schema.String, Schema.Number, Schema.Boolean))),
+  format: optional(Schema.String),
+  "x-dcp-ui": optional(DcpInputUiHints),
 }).annotations({ identifier: "DcpInputPropertySchema" });
 export type DcpInputPropertySchema = typeof DcpInputPropertySchema.Type;
 
 export const DcpInputObjectSchema = Schema.Struct({
   type: Schema.Literal("object"),
   properties: Schema.Record({ key: Schema.String, value: DcpInputPropertySchema }),
-  required: Schema.optional(Schema.Array(Schema.String)),
+  required: optional(Schema.Array(Schema.String)),
 }).annotations({ identifier: "DcpInputObjectSchema" });
 export type DcpInputObjectSchema = typeof DcpInputObjectSchema.Type;

@@ -1,0 +1,69 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { Effect, Fiber, TestClock, TestContext } from "effect";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { dcpFetchJson } from "./fetch-json.ts";
+
+const answers: Record<string, [status: number, body?: string]> = {
+  "/rows": [200, '{"rows":[1]}'],
+  "/nothing": [204],
+  "/page": [200, "<html>"],
+  "/missing": [404, ` ${"x".repeat(5_000)}`],
+  "/denied": [403, "no scope"],
+};
+
+let base: string;
+const server = createServer((request, response) => {
+  const answer = answers[request.url!];
+  if (answer) response.writeHead(answer[0]).end(answer[1]);
+  // Any other request stays without an answer.
+});
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+const fails = (path: string, formatError?: () => string) =>
+  Effect.runPromise(Effect.flip(dcpFetchJson({ url: base + path, formatError })));
+
+describe("dcpFetchJson", () => {
+  it("gives the parsed body, and null when there is none", async () => {
+    expect(await Effect.runPromise(dcpFetchJson({ url: `${base}/rows` }))).toEqual({ rows: [1] });
+    expect(await Effect.runPromise(dcpFetchJson({ url: `${base}/nothing` }))).toBeNull();
+  });
+
+  it("words an HTTP error, with the beginning of what the vendor answered", async () => {
+    expect(await fails("/missing")).toMatchObject({
+      url: `${base}/missing`,
+      status: 404,
+      message: `The requested resource was not found, or the connector cannot access it. Vendor response: ${"x".repeat(1_999)}`,
+    });
+    expect((await fails("/denied", () => "Share it.")).message).toBe(
+      "Share it. Vendor response: no scope",
+    );
+  });
+
+  it("names the URL when there is no usable answer", async () => {
+    expect((await fails("/page")).message).toMatch(`DCP fetch failed on ${base}/page: `);
+    expect(
+      (await Effect.runPromise(Effect.flip(dcpFetchJson({ url: "nowhere" })))).message,
+    ).toMatch("DCP fetch failed on nowhere: ");
+  });
+
+  it("gives up after half a minute", async () => {
+    const asked = new Promise((resolve) => server.once("request", resolve));
+    const error = await Effect.runPromise(
+      Effect.gen(function* () {
+        const call = yield* Effect.fork(Effect.flip(dcpFetchJson({ url: `${base}/silence` })));
+        yield* Effect.promise(() => asked);
+        yield* TestClock.adjust("30 seconds");
+        return yield* Fiber.join(call);
+      }).pipe(Effect.provide(TestContext.TestContext)),
+    );
+    expect(error.message).toBe(`DCP fetch failed on ${base}/silence: No answer within 30 seconds`);
+  });
+});
