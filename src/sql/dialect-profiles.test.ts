@@ -1,0 +1,41 @@
+import { describe, expect, it } from "vitest";
+import {
+  buildSqlDialectPrompt,
+  isSupportedSqlDialect,
+  SQL_DIALECTS,
+  UnsupportedSqlDialectError,
+} from "./dialect-profiles.ts";
+
+describe("buildSqlDialectPrompt", () => {
+  it.each(SQL_DIALECTS)("%s: four blocks, one tip and one numbered rule a line", (key) => {
+    const [opening, selectFirst, tips, rules, ...more] = buildSqlDialectPrompt(key).split("\n\n");
+    expect(more).toEqual([]);
+    expect(opening).toMatch(/^Output should be only valid .+ SQL\.$/);
+    expect(selectFirst).toContain("only when explicitly asked to");
+    expect(tips).toMatch(/^Do not assume data is fresh.+\n./);
+
+    const lines = rules!.split("\n");
+    expect(lines.at(0)).toBe(`<${key}_rules>`);
+    expect(lines.at(-1)).toBe(`</${key}_rules>`);
+    lines.slice(1, -1).forEach((line, index) => expect(line).toMatch(`${index + 1}. `));
+  });
+
+  it("gives `local` the rules of PostgreSQL under its own tag", () => {
+    expect(buildSqlDialectPrompt("local")).toBe(
+      buildSqlDialectPrompt("postgres").replaceAll("postgres_rules", "local_rules"),
+    );
+  });
+});
+
+it.each(["duckdb", "Postgres", "", "toString", "__proto__"])(
+  "%j is no supported dialect, and the error names it",
+  (key) => {
+    expect(isSupportedSqlDialect(key)).toBe(false);
+    expect(() => buildSqlDialectPrompt(key)).toThrow(
+      new UnsupportedSqlDialectError({
+        message: `Unsupported database type: ${key}`,
+        dbType: key,
+      }),
+    );
+  },
+);

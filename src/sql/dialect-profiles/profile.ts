@@ -1,0 +1,41 @@
+/** The record that each dialect's file fills, and what several dialects have in common. */
+
+export interface SqlDialectProfile {
+  /** The dialect's own key; `local` shares the profile of `postgres`. */
+  readonly type: string;
+  readonly displayName: string;
+  /** One line each: what is particular about writing SQL in this dialect. */
+  readonly syntaxRules: readonly string[];
+  /** One line each: what makes a query right or fast on this engine. */
+  readonly operationalTips: readonly string[];
+  /** How the engine names the columns of a result. */
+  readonly columnNamingRules: string;
+  readonly escapeIdentifier: (identifier: string) => string;
+  readonly examples: readonly SqlCompletionExample[];
+}
+
+/** `completion` is the SQL that belongs between `prefix` and `suffix`. */
+interface SqlCompletionExample {
+  readonly prefix: string;
+  readonly suffix: string;
+  readonly context: {
+    readonly objective: string;
+    readonly schema: readonly {
+      readonly name: string;
+      readonly cols: readonly { readonly name: string; readonly type: string }[];
+    }[];
+  };
+  readonly completion: string;
+}
+
+export const quoteWithDoubleQuotes = (identifier: string) =>
+  `"${identifier.replaceAll('"', '""')}"`;
+
+export const quoteWithBackticks = (identifier: string) => `\`${identifier.replaceAll("`", "``")}\``;
+
+/** Warehouses are loaded in batches, so "the last 7 days" counts from the newest row, not from now. */
+export const dataFreshnessTip = (
+  currentTimeFunctions: string,
+  instead = "find the maximum date value in a subquery in a WITH clause",
+) =>
+  `Do not assume data is fresh: do not use ${currentTimeFunctions} unless explicitly asked to; instead ${instead}.`;
