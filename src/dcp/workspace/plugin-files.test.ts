@@ -1,8 +1,6 @@
 import { lstat, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FileSystem } from "@effect/platform";
-import { NodeFileSystem } from "@effect/platform-node";
-import { expect, it, layer } from "@effect/vitest";
+import { describe, expect, it } from "@effect/vitest";
 import { Effect } from "effect";
 import {
   canonicalPluginRoot,
@@ -18,6 +16,7 @@ import {
   resolvePluginTargetPath,
   writePluginFileAtomically,
 } from "./plugin-files.ts";
+import { tempFolder } from "./testing/temp-folder.ts";
 
 type Operation = (root: string, ...segments: string[]) => Effect.Effect<unknown, PluginPathFailure>;
 
@@ -38,8 +37,7 @@ const operations = {
 
 /** A plugin folder, reached through a link, beside a folder that is none of its business. */
 const makeFolders = Effect.gen(function* () {
-  const fs = yield* FileSystem.FileSystem;
-  const base = yield* fs.makeTempDirectoryScoped();
+  const base = yield* tempFolder;
   const outside = join(base, "outside");
   const root = join(base, "link-to-plugin");
   yield* Effect.promise(async () => {
@@ -53,7 +51,7 @@ const makeFolders = Effect.gen(function* () {
   return { outside, root };
 });
 
-layer(NodeFileSystem.layer)("plugin files", (it) => {
+describe("plugin files", () => {
   it.scoped("no operation follows a link, and all leave what it points to alone", () =>
     Effect.gen(function* () {
       const { outside, root } = yield* makeFolders;

@@ -187,6 +187,13 @@ export function removePluginPath(
   );
 }
 
+/** A plain call of the file system, for paths that came out of this boundary or lie outside it. */
+export function callFileSystem<A>(call: () => Promise<A>): Effect.Effect<A, SystemError> {
+  return Effect.uninterruptible(
+    Effect.tryPromise({ try: call, catch: (cause) => cause as SystemError }),
+  );
+}
+
 function findPath<A>(find: () => Promise<A>): Effect.Effect<A, PluginPathFailure> {
   return Effect.tryPromise({ try: find, catch: (cause) => cause as PluginPathFailure });
 }

@@ -1,0 +1,73 @@
+/**
+ * What identifies a build: digests of the manifest, the sources and the built module, and the record
+ * of them that every build leaves. Validation and installation compare the two.
+ */
+import { createHash } from "node:crypto";
+import { Effect, Schema } from "effect";
+import { listPluginFiles, readPluginFile, readPluginTextFile } from "../plugin-files.ts";
+import { hashWorkspaceFile, sha256 } from "../workspace-json.ts";
+
+export const ENTRYPOINT = ["build", "dist", "index.mjs"] as const;
+export const BUILD_RECORD = ["build", "artifact.json"] as const;
+
+export interface ArtifactDigests {
+  readonly manifestSha256: string;
+  readonly sourceSha256: string;
+  readonly entrypointSha256: string;
+  readonly artifactVersion: string;
+}
+
+/** The content of `build/artifact.json`. */
+export const BuildArtifactRecord = Schema.Struct({
+  version: Schema.Literal("1.0.0"),
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  artifactVersion: Schema.NonEmptyString,
+  builtAt: Schema.NonEmptyString,
+  manifestSha256: Schema.NonEmptyString,
+  sourceSha256: Schema.NonEmptyString,
+  entrypointSha256: Schema.NonEmptyString,
+}).annotations({ identifier: "BuildArtifactRecord" });
+export type BuildArtifactRecord = typeof BuildArtifactRecord.Type;
+
+export function readBuildArtifactRecord(pluginPath: string) {
+  return Effect.flatMap(
+    readPluginTextFile(pluginPath, ...BUILD_RECORD),
+    Schema.decodeUnknown(Schema.parseJson(BuildArtifactRecord)),
+  );
+}
+
+/** Describes the directory as it is now. Without a built module there is nothing to describe. */
+export const computeArtifactDigests = Effect.fn("dcp.computeArtifactDigests")(function* (
+  pluginPath: string,
+) {
+  const manifestSha256 = yield* hashWorkspaceFile(pluginPath, "manifest.json");
+  const sourceSha256 = yield* computeSourceDigest(pluginPath);
+  const entrypointSha256 = yield* hashWorkspaceFile(pluginPath, ...ENTRYPOINT);
+  const artifactVersion = sha256(manifestSha256 + sourceSha256 + entrypointSha256);
+  return { manifestSha256, sourceSha256, entrypointSha256, artifactVersion };
+});
+
+export function hasSameDigests(a: ArtifactDigests, b: ArtifactDigests): boolean {
+  return (
+    a.artifactVersion === b.artifactVersion &&
+    a.manifestSha256 === b.manifestSha256 &&
+    a.sourceSha256 === b.sourceSha256 &&
+    a.entrypointSha256 === b.entrypointSha256
+  );
+}
+
+/** Covers the names of the files as well as their content. */
+const computeSourceDigest = Effect.fnUntraced(function* (pluginPath: string) {
+  const hash = createHash("sha256");
+  for (const tree of [["src"], ["tests", "fixtures"]]) {
+    for (const { relativeSegments } of yield* listPluginFiles(pluginPath, tree, {
+      optional: true,
+    })) {
+      hash.update(`${relativeSegments.join("/")}\0`);
+      hash.update(yield* readPluginFile(pluginPath, ...relativeSegments));
+      hash.update("\0");
+    }
+  }
+  return hash.digest("hex");
+});

@@ -1,0 +1,105 @@
+/** Turns a plugin's folder of sources into one self-contained module and records what it was built from. */
+import { Clock, Effect, Schema } from "effect";
+import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
+import { errorText } from "../error-text.ts";
+import {
+  canonicalPluginRoot,
+  DcpPluginPathBoundaryError,
+  ensurePluginDirectory,
+  hasErrorCode,
+  readPluginTextFile,
+  removePluginPath,
+  resolveExistingPluginPath,
+  resolvePluginTargetPath,
+  writePluginFileAtomically,
+} from "../plugin-files.ts";
+import {
+  BUILD_RECORD,
+  type BuildArtifactRecord,
+  computeArtifactDigests,
+  ENTRYPOINT,
+} from "./artifact.ts";
+import { METAFILE, runPluginBundler } from "./bundler.ts";
+import {
+  DcpPluginBuildError,
+  DcpPluginBuildToolUnavailableError,
+  DcpPluginEntrypointNotFoundError,
+} from "./errors.ts";
+
+/** In the order in which they are looked for. */
+export const SOURCE_ENTRYPOINTS = ["index.ts", "index.mts", "index.js", "index.mjs"] as const;
+
+export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function* (options: {
+  readonly pluginPath: string;
+}) {
+  const root = yield* canonicalPluginRoot(options.pluginPath);
+  const manifest = yield* Effect.flatMap(
+    readPluginTextFile(root, "manifest.json"),
+    Schema.decodeUnknown(Schema.parseJson(DcpPluginManifest)),
+  );
+  const entryPoint = yield* resolveBuildEntrypoint(root);
+  yield* ensurePluginDirectory(root, "build", "dist");
+  const outputFile = yield* resolvePluginTargetPath(root, ...ENTRYPOINT);
+  const metafile = yield* resolvePluginTargetPath(root, ...METAFILE);
+  const artifactMetadata = yield* resolvePluginTargetPath(root, ...BUILD_RECORD);
+  // The bundler writes this file too, and would follow a link.
+  yield* resolvePluginTargetPath(root, "build", "dist", "index.mjs.map");
+  // A new build voids the last validation, also when the build then fails.
+  yield* removePluginPath(root, "validation", "current", "report.json");
+
+  const bundle = { pluginPath: root, entryPoint, outputFile, metafilePath: metafile };
+  const warnings = yield* Effect.mapError(runPluginBundler(bundle), (cause) =>
+    cause instanceof DcpPluginBuildToolUnavailableError ||
+    cause instanceof DcpPluginPathBoundaryError
+      ? cause
+      : new DcpPluginBuildError({
+          message: `Failed to build DCP plugin: ${errorText(cause)}`,
+          cause,
+        }),
+  );
+  const digests = yield* computeArtifactDigests(root);
+  const { pluginId, pluginVersion } = manifest;
+  const record: BuildArtifactRecord = {
+    version: "1.0.0",
+    pluginId,
+    pluginVersion,
+    artifactVersion: digests.artifactVersion,
+    builtAt: new Date(yield* Clock.currentTimeMillis).toISOString(),
+    manifestSha256: digests.manifestSha256,
+    sourceSha256: digests.sourceSha256,
+    entrypointSha256: digests.entrypointSha256,
+  };
+  yield* writePluginFileAtomically({
+    pluginRoot: root,
+    relativeSegments: BUILD_RECORD,
+    data: JSON.stringify(record, null, 2),
+  });
+  return {
+    ok: true as const,
+    pluginId,
+    pluginVersion,
+    artifactVersion: digests.artifactVersion,
+    entryPoint,
+    outputFile,
+    metafile,
+    artifactMetadata,
+    warnings,
+  };
+});
+
+/** Only a missing candidate makes room for the next one; a link, for instance, ends the search. */
+export const resolveBuildEntrypoint = Effect.fnUntraced(function* (root: string) {
+  for (const name of SOURCE_ENTRYPOINTS) {
+    const path = yield* resolveExistingPluginPath(root, "src", name).pipe(
+      Effect.catchIf(
+        (error) => hasErrorCode(error, "ENOENT"),
+        () => Effect.succeed(undefined),
+      ),
+    );
+    if (path !== undefined) return path;
+  }
+  const checked = SOURCE_ENTRYPOINTS.map((name) => `${root}/src/${name}`).join(", ");
+  return yield* new DcpPluginEntrypointNotFoundError({
+    message: `DCP plugin source entrypoint not found. Checked: ${checked}`,
+  });
+});

@@ -1,0 +1,135 @@
+/**
+ * What a plugin workspace and the operations on its plugins can fail with, and the name under which
+ * the audit file tells a failure.
+ */
+import { Schema } from "effect";
+
+const message = Schema.String;
+const pluginId = Schema.String;
+const cause = Schema.Defect;
+
+export class InvalidPluginIdError extends Schema.TaggedError<InvalidPluginIdError>()(
+  "InvalidPluginIdError",
+  { message, pluginId },
+) {}
+
+export class WorkspaceDirectoryCreateError extends Schema.TaggedError<WorkspaceDirectoryCreateError>()(
+  "WorkspaceDirectoryCreateError",
+  { message, cause },
+) {}
+
+export class WorkspaceFileReadError extends Schema.TaggedError<WorkspaceFileReadError>()(
+  "WorkspaceFileReadError",
+  { message, cause },
+) {}
+
+/** Also stands for a lock that could not be taken. */
+export class WorkspaceFileWriteError extends Schema.TaggedError<WorkspaceFileWriteError>()(
+  "WorkspaceFileWriteError",
+  { message, cause },
+) {}
+
+/** A file, an audit event, a bundle or a snapshot does not hold what it must. */
+export class WorkspaceFileParseError extends Schema.TaggedError<WorkspaceFileParseError>()(
+  "WorkspaceFileParseError",
+  { message, cause },
+) {}
+
+export class PluginAlreadyExistsError extends Schema.TaggedError<PluginAlreadyExistsError>()(
+  "PluginAlreadyExistsError",
+  { message, pluginId },
+) {}
+
+export class PluginNotFoundError extends Schema.TaggedError<PluginNotFoundError>()(
+  "PluginNotFoundError",
+  { message, pluginId },
+) {}
+
+export class PluginBuildArtifactError extends Schema.TaggedError<PluginBuildArtifactError>()(
+  "PluginBuildArtifactError",
+  { message, cause: Schema.optional(cause) },
+) {}
+
+export class PluginCopyError extends Schema.TaggedError<PluginCopyError>()("PluginCopyError", {
+  message,
+  cause,
+}) {}
+
+export class PluginRemoveError extends Schema.TaggedError<PluginRemoveError>()(
+  "PluginRemoveError",
+  { message, cause },
+) {}
+
+export class DcpPluginPinnedError extends Schema.TaggedError<DcpPluginPinnedError>()(
+  "DcpPluginPinnedError",
+  { message, pluginId, pinnedVersion: Schema.String, targetVersion: Schema.String },
+) {}
+
+/** `previewToken` is that of the current preview, which the caller has not shown yet. */
+export class DcpPluginUpdateConfirmationRequiredError extends Schema.TaggedError<DcpPluginUpdateConfirmationRequiredError>()(
+  "DcpPluginUpdateConfirmationRequiredError",
+  { message, pluginId, previewToken: Schema.String },
+) {}
+
+/** A change failed, and what was there before could not be put back either. */
+export class DcpPluginAtomicRecoveryError extends Schema.TaggedError<DcpPluginAtomicRecoveryError>()(
+  "DcpPluginAtomicRecoveryError",
+  { message, pluginId, operationCause: cause, recoveryCause: cause },
+) {}
+
+export class DcpPluginConcurrentOperationError extends Schema.TaggedError<DcpPluginConcurrentOperationError>()(
+  "DcpPluginConcurrentOperationError",
+  { message, pluginId },
+) {}
+
+export class DcpPluginStaleOperationError extends Schema.TaggedError<DcpPluginStaleOperationError>()(
+  "DcpPluginStaleOperationError",
+  { message, pluginId, expectedVersion: Schema.String, actualVersion: Schema.String },
+) {}
+
+export class DcpPluginDeprecatedTargetError extends Schema.TaggedError<DcpPluginDeprecatedTargetError>()(
+  "DcpPluginDeprecatedTargetError",
+  { message, pluginId, targetVersion: Schema.String },
+) {}
+
+export class DcpPluginUpdateBlockedError extends Schema.TaggedError<DcpPluginUpdateBlockedError>()(
+  "DcpPluginUpdateBlockedError",
+  {
+    message,
+    pluginId,
+    reasons: Schema.Array(Schema.Struct({ code: Schema.String, message: Schema.String })),
+  },
+) {}
+
+export class DcpPluginRollbackUnavailableError extends Schema.TaggedError<DcpPluginRollbackUnavailableError>()(
+  "DcpPluginRollbackUnavailableError",
+  { message, pluginId, targetVersion: Schema.optional(Schema.String) },
+) {}
+
+/** The tag of a failure, when it is one that the audit file may name. */
+export function lifecycleErrorClass(error: unknown): string {
+  const tag = typeof error === "object" && error !== null && "_tag" in error && error._tag;
+  return typeof tag === "string" && NAMED_IN_AUDIT.has(tag) ? tag : "UnknownError";
+}
+
+const NAMED_IN_AUDIT = new Set([
+  "InvalidPluginIdError",
+  "WorkspaceDirectoryCreateError",
+  "WorkspaceFileReadError",
+  "WorkspaceFileWriteError",
+  "WorkspaceFileParseError",
+  "PluginAlreadyExistsError",
+  "PluginNotFoundError",
+  "PluginBuildArtifactError",
+  "PluginCopyError",
+  "PluginRemoveError",
+  "DcpPluginInstallPolicyError",
+  "DcpPluginAtomicRecoveryError",
+  "DcpPluginConcurrentOperationError",
+  "DcpPluginDeprecatedTargetError",
+  "DcpPluginPinnedError",
+  "DcpPluginRollbackUnavailableError",
+  "DcpPluginStaleOperationError",
+  "DcpPluginUpdateBlockedError",
+  "DcpPluginUpdateConfirmationRequiredError",
+]);

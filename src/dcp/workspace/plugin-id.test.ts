@@ -1,0 +1,22 @@
+import { expect, it } from "vitest";
+import { sanitizePluginId } from "./plugin-id.ts";
+
+it.each([
+  ["tickets", "tickets"],
+  ["../tickets", "tickets"],
+  ["..\\tickets", "tickets"],
+  ["a/./b//../tickets/", "tickets"],
+  ["/etc/passwd", "passwd"],
+  ["..tickets", "..tickets"],
+])('"%s" names the plugin "%s"', (requested, id) => {
+  expect(sanitizePluginId(requested)).toBe(id);
+});
+
+it.each(["", ".", "..", "../..", "/", "a/..", "a\\b", "a\0b"])(
+  '"%s" names no plugin',
+  (requested) => {
+    expect(() => sanitizePluginId(requested)).toThrow(
+      `Invalid pluginId: "${requested}". Plugin IDs must not contain path separators or parent directory references.`,
+    );
+  },
+);
