@@ -1,6 +1,6 @@
-/** How agent SQL names managed datasets, and how fresh their snapshots are. */
+/** How agent SQL names managed datasets, how they are produced, and how fresh their snapshots are. */
 import { Schema } from "effect";
-import { nullable, optional, PositiveInt } from "./fields.ts";
+import { AnyJson, list, nullable, optional, PositiveInt } from "./fields.ts";
 
 /** The two-part name under which agent SQL may address a managed dataset. */
 export const ManagedSqlAddress = Schema.Struct({
@@ -52,3 +52,54 @@ export const ManagedDatasetFreshness = Schema.Struct({
   unavailableReason: optional(ManagedDatasetUnavailableReason),
 });
 export type ManagedDatasetFreshness = typeof ManagedDatasetFreshness.Type;
+
+export const ManagedDatasetSourceKind = Schema.Literal(
+  "warehouse_sql",
+  "dcp_connector",
+  "dcp_plugin",
+  "internal_system",
+);
+export type ManagedDatasetSourceKind = typeof ManagedDatasetSourceKind.Type;
+
+/** How a dataset is produced, with its latest materialisation when it is a managed one. */
+export const DatasetSourceContext = Schema.Struct({
+  datasetId: Schema.String,
+  datasetName: Schema.String,
+  columnSchema: list(AnyJson),
+  source: Schema.Struct({
+    connectorId: Schema.String,
+    connectorVersion: Schema.String,
+    sourceKey: Schema.String,
+    runner: Schema.Literal("server", "desktop"),
+    input: AnyJson,
+    outputTableName: optional(Schema.String),
+    sourceKind: optional(ManagedDatasetSourceKind),
+  }),
+  managedDataset: optional(
+    Schema.Struct({
+      id: Schema.String,
+      sourceKind: ManagedDatasetSourceKind,
+      currentMaterializationId: optional(Schema.String),
+      sqlDefinition: optional(
+        Schema.Struct({
+          definitionNodeVersionId: Schema.UUID,
+          sql: Schema.String,
+          sqlHash: Schema.String,
+        }),
+      ),
+      materialization: optional(
+        Schema.Struct({
+          id: Schema.String,
+          materializationVersion: Schema.JsonNumber,
+          nodeRunId: optional(Schema.String),
+          storageUri: optional(Schema.String),
+          rowCount: optional(Schema.JsonNumber),
+          byteSize: optional(Schema.JsonNumber),
+          schemaHash: optional(Schema.String),
+        }),
+      ),
+      freshness: optional(ManagedDatasetFreshness),
+    }),
+  ),
+});
+export type DatasetSourceContext = typeof DatasetSourceContext.Type;
