@@ -1,5 +1,6 @@
 /** Values that JSON can carry, as schemas that hand the value on as it is. */
 import { Schema } from "effect";
+import { isPlainRecord } from "./untyped-values.ts";
 
 export type JsonValue = null | boolean | number | string | readonly JsonValue[] | JsonObject;
 export interface JsonObject {
@@ -31,13 +32,11 @@ export function isJsonValue(value: unknown): value is JsonValue {
 }
 
 export function isJsonObject(value: unknown): value is JsonObject {
-  return isPlainRecord(value) && Object.values(value).every(isJsonValue);
+  return isPlainRecord(value) && !isClassInstance(value) && Object.values(value).every(isJsonValue);
 }
 
-function isPlainRecord(value: unknown): value is object {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
-    return false;
-  }
+// Counts prototypes instead of naming one: a record from another script context has its own.
+function isClassInstance(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);
-  return prototype === null || Object.getPrototypeOf(prototype) === null;
+  return prototype !== null && Object.getPrototypeOf(prototype) !== null;
 }

@@ -2,8 +2,9 @@
  * What a running mutator is given: its transaction and the acting user. Guards take both from here,
  * so the same guard serves every mutator.
  */
-import type { Schema as ZeroSchema, ServerTransaction, Transaction } from "@rocicorp/zero";
+import type { ServerTransaction, Transaction } from "@rocicorp/zero";
 import { Context, Effect, Schema } from "effect";
+import type { SyncedSchema } from "./sync/synced-schema.ts";
 
 export interface MutatorContext {
   readonly userId: string;
@@ -28,7 +29,7 @@ export interface RuntimeEligibilityDecision {
 
 export class ZeroMutatorEnvironment extends Context.Tag("zero-mutators/ZeroMutatorEnvironment")<
   ZeroMutatorEnvironment,
-  { readonly tx: Transaction<ZeroSchema, unknown>; readonly ctx: MutatorContext }
+  { readonly tx: Transaction<SyncedSchema, unknown>; readonly ctx: MutatorContext }
 >() {}
 
 export class ZeroMutatorExecutionError extends Schema.TaggedError<ZeroMutatorExecutionError>()(
@@ -38,7 +39,7 @@ export class ZeroMutatorExecutionError extends Schema.TaggedError<ZeroMutatorExe
 
 /** The transaction when the mutator runs on the sync server; in a client this fails. */
 export function requireServerTransaction(): Effect.Effect<
-  ServerTransaction<ZeroSchema, unknown>,
+  ServerTransaction<SyncedSchema, unknown>,
   ZeroMutatorExecutionError,
   ZeroMutatorEnvironment
 > {

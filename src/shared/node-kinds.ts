@@ -37,7 +37,7 @@ export class NodeTaxonomyError extends Schema.TaggedError<NodeTaxonomyError>()(
 /** The type that a node's row gets with this spec. Throws `NodeTaxonomyError` when there is none. */
 export function writableDagNodeType(spec: {
   readonly kind: string;
-  readonly engine?: string | null | undefined;
+  readonly engine?: unknown;
 }): DagNodeType {
   if (spec.kind === "prebakedTransform") {
     return "transform";
@@ -45,7 +45,7 @@ export function writableDagNodeType(spec: {
   const type = DAG_NODE_TYPES.find((candidate) => candidate === spec.kind);
   if (type === undefined) {
     throw new NodeTaxonomyError({
-      message: `Cannot derive writable target DAG node type for spec kind: ${spec.kind} (engine: ${spec.engine})`,
+      message: `Cannot derive writable target DAG node type for spec kind: ${spec.kind} (engine: ${String(spec.engine)})`,
     });
   }
   return type;

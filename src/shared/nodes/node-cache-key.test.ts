@@ -1,0 +1,143 @@
+import { describe, expect, it } from "vitest";
+import { computeNodeCacheKey } from "./node-cache-key.ts";
+import {
+  buildDcpSourceIdentityPayload,
+  computeNodeResultIdentity,
+  nodeDataIdentity,
+  nodeRunDataVersion,
+  sourceFingerprintIdentityParts,
+} from "./node-identity.ts";
+import type { NodeSpec } from "./node-spec.ts";
+
+describe("an identity", () => {
+  it("is the digest of the canonical record", () => {
+    expect(
+      nodeDataIdentity({
+        nodeId: "n",
+        renderedContent: "select 1",
+        upstreamDataVersions: ["b", "a"],
+      }),
+    ).toBe("node-data:ad926da017758fba");
+  });
+
+  it("of a managed dataset depends on its materialisation alone", () => {
+    const spec = { kind: "managed_dataset_source", managedDatasetId: "d" };
+    for (const materializationVersion of [undefined, "latest", "2"]) {
+      expect(
+        computeNodeResultIdentity({
+          nodeId: "n",
+          spec: { ...spec, materializationVersion },
+          renderedContent: "x",
+          upstreamDataVersions: ["a"],
+        }),
+      ).toBe("node-data:59cc161c97cc147a");
+    }
+  });
+
+  it("of an external source holds the stored input and nulls for what is absent", () => {
+    const spec = { kind: "external_source", connectorId: "c", input: { q: "{{q}}" } };
+    expect(
+      buildDcpSourceIdentityPayload({ nodeId: "n", spec, renderedContent: "filled" }),
+    ).toMatchObject({
+      normalizedInput: { q: "{{q}}" },
+      renderedContent: "filled",
+      connectionId: null,
+      options: null,
+      pushdownHints: null,
+      sourceFingerprint: null,
+      upstreamDataVersions: [],
+    });
+  });
+
+  it.each([
+    ["ttl", ["etag:1"], null, null],
+    ["strong", ["Expires-At:9", "observedAt:8", "etag:1"], "9", null],
+    ["none", ["Expires-At:9", "observedAt:8", "etag:1"], "9", "8"],
+  ] as const)("counts of a %s fingerprint %j", (strength, keyParts, expiresAt, nonce) => {
+    expect(
+      sourceFingerprintIdentityParts({
+        keyParts: ["Expires-At:9", "observedAt:8", "etag:1"],
+        strength,
+        expiresAt: "9",
+        observedAt: "8",
+      }),
+    ).toEqual({ keyParts, strength, expiresAt, noneExecutionNonce: nonce });
+  });
+});
+
+describe("computeNodeCacheKey", () => {
+  const query = (code: string, ...upstream: string[]): NodeSpec => ({
+    kind: "local_query",
+    code,
+    inputs: upstream.map((nodeId) => ({ role: "data", nodeId })),
+  });
+  const graph: Record<string, NodeSpec> = {
+    warehouse: { kind: "warehouse_query", code: "select 1" },
+    region: { kind: "parameter", label: "region", defaultValue: "EU" },
+    plain: query("select 2"),
+    left: query("select * from w where r = {{region}}", "warehouse", "region"),
+    right: query("select * from p", "plain"),
+    root: query("select * from l, r", "left", "right", "missing"),
+  };
+
+  /** Every key of the graph, given the latest runs and the parameter values. */
+  function keysOf(
+    runs: Record<string, string> = {},
+    parameterValues: Record<string, unknown> = {},
+    nodes = graph,
+  ) {
+    const summary = (nodeId: string) =>
+      nodes[nodeId] && {
+        nodeId,
+        nodeName: "",
+        nodeType: nodes[nodeId].kind,
+        versionId: "v",
+        spec: nodes[nodeId],
+      };
+    const result = computeNodeCacheKey({
+      nodeId: "root",
+      spec: nodes["root"]!,
+      parameterValues,
+      loadNodeSummary: summary,
+      loadDependencyVersion: (id) => runs[id] ?? `${id}-run`,
+    });
+    return { root: result.cacheKey, ...result.nodeResultCacheKeys };
+  }
+  const changed = (before: Record<string, string>, after: Record<string, string>) =>
+    Object.keys(after).filter((id) => before[id] !== after[id]);
+
+  it("changes with what a node uses, and with nothing else", () => {
+    const before = keysOf();
+    expect(Object.keys(before)).toEqual(["root", "left", "right"]);
+    expect(changed(before, keysOf())).toEqual([]);
+    expect(changed(before, keysOf({ warehouse: "new-run" }))).toEqual(["root", "left"]);
+    expect(changed(before, keysOf({ plain: "new-key" }))).toEqual(["root", "right"]);
+    expect(changed(before, keysOf({}, { region: "US" }))).toEqual(["root", "left"]);
+    expect(changed(before, keysOf({ region: "x", left: "x", missing: "x" }))).toEqual([]);
+    const reordered = { ...graph, root: query("select * from l, r", "right", "missing", "left") };
+    expect(changed(before, keysOf({}, {}, reordered))).toEqual([]);
+  });
+
+  it("ends a cycle at the stored version of the node that repeats", () => {
+    const nodes = { a: query("a", "b"), b: query("b", "a"), root: query("r", "a") };
+    const keys = keysOf({ a: "stored" }, {}, nodes);
+    const b = nodeDataIdentity({
+      nodeId: "b",
+      renderedContent: "b",
+      upstreamDataVersions: ["stored"],
+    });
+    expect(keys).toMatchObject({
+      b,
+      a: nodeDataIdentity({ nodeId: "a", renderedContent: "a", upstreamDataVersions: [b] }),
+    });
+  });
+});
+
+it.each([
+  ["warehouse_query", {}, "run"],
+  ["local_query", {}, "key"],
+  ["local_query", { kind: "external_source" }, "run"],
+  ["external_source", { kind: "model" }, "run"],
+])("a run of a %s with the spec %j stands for the data version %s", (nodeType, spec, version) => {
+  expect(nodeRunDataVersion({ nodeType, spec, run: { id: "run", cacheKey: "key" } })).toBe(version);
+});

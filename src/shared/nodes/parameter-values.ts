@@ -1,0 +1,304 @@
+/**
+ * Turns the parameter values that a caller supplies into the values that a node's SQL or input is
+ * filled with. Callers key them in several ways: by the parameter node's id, by placeholder, by the
+ * node's name or by the parameter's label.
+ */
+import { isObjectRecord } from "../untyped-values.ts";
+import { parameterTemplateText } from "./input-templates.ts";
+import {
+  type NodeInput,
+  type NodeSpec,
+  type NodeSummaryLoader,
+  isNodeInput,
+  paramMappingOf,
+} from "./node-spec.ts";
+import type { ParameterValues } from "./sql-parameters.ts";
+
+export type ParameterKeyForm = "param_mapping" | "node_id" | "node_name" | "spec_label";
+
+/** A value was found under another key than the parameter node's id. */
+export interface ParameterAliasHit {
+  readonly keyForm: ParameterKeyForm;
+  /** Where the value was looked up. */
+  readonly surface: string;
+  readonly parameterNodeId: string | undefined;
+}
+export type OnParameterAliasHit = (hit: ParameterAliasHit) => void;
+
+interface ParameterKeyRequest {
+  readonly parameterNodeId?: string | undefined;
+  readonly spec?: NodeSpec | undefined;
+  readonly keySources: {
+    readonly paramMappingKeys?: readonly string[] | undefined;
+    readonly upstreamNodeName?: string | undefined;
+  };
+  /** `strict` takes the node's id alone, `compat` the key forms that are given. */
+  readonly mode: "strict" | "compat";
+  readonly compatKeyForms?: readonly ParameterKeyForm[] | undefined;
+}
+
+export interface ParameterValueRequest extends ParameterKeyRequest {
+  readonly values: ParameterValues;
+  readonly surface: string;
+  readonly onAliasHit?: OnParameterAliasHit | undefined;
+  /** A supplied null ends the search and gives the default. */
+  readonly nullishFallsBackToDefault?: boolean | undefined;
+}
+
+export type ParameterResolution =
+  | {
+      readonly source: "explicit";
+      readonly value: unknown;
+      readonly matchedKeyForm: ParameterKeyForm;
+    }
+  | { readonly source: "default"; readonly value: unknown }
+  | { readonly source: "missing"; readonly value: undefined };
+
+/**
+ * The values for one node: the supplied ones, and each parameter that feeds it both under the
+ * parameter node's id and under the placeholders that it fills.
+ */
+export function resolveNodeParameterValues(request: {
+  readonly spec: NodeSpec;
+  readonly parameterValues?: ParameterValues | undefined;
+  readonly loadNodeSummary: NodeSummaryLoader;
+  readonly onAliasHit?: OnParameterAliasHit | undefined;
+}): Record<string, unknown> {
+  const { spec, parameterValues = {} } = request;
+  const resolvedParameterValues = { ...parameterValues };
+  if (TAKES_PARAMETERS.has(spec.kind) && Array.isArray(spec.inputs)) {
+    // All lookups read the values as supplied, so that no input sees what another one wrote.
+    const readScope = { ...parameterValues };
+    for (const nodeInput of spec.inputs.filter(isNodeInput)) {
+      resolveInputParameterValue({ ...request, nodeInput, resolvedParameterValues, readScope });
+    }
+  }
+  return resolvedParameterValues;
+}
+
+const TAKES_PARAMETERS = new Set([
+  "warehouse_query",
+  "local_query",
+  "transform",
+  "external_source",
+]);
+
+/** Writes what one input contributes into `resolvedParameterValues`. */
+export function resolveInputParameterValue(request: {
+  readonly spec: NodeSpec;
+  readonly nodeInput: NodeInput;
+  readonly resolvedParameterValues: Record<string, unknown>;
+  readonly readScope: ParameterValues;
+  readonly loadNodeSummary: NodeSummaryLoader;
+  readonly onAliasHit?: OnParameterAliasHit | undefined;
+}): void {
+  const { spec, nodeInput, resolvedParameterValues, readScope, onAliasHit } = request;
+  const explicitParamMapping = paramMappingOf(nodeInput);
+  if (spec.kind === "warehouse_query" && explicitParamMapping === undefined) {
+    return; // a table dependency
+  }
+  const upstream = request.loadNodeSummary(nodeInput.nodeId);
+  const parameterSpec = upstream?.spec?.kind === "parameter" ? upstream.spec : undefined;
+  const inputValue = resolveSharedIdentityParameterValue({
+    resolvedParameterValues: readScope,
+    nodeInput,
+    parameterSpec,
+    upstreamName: upstream?.nodeName,
+    onAliasHit,
+  });
+  if (parameterSpec && inputValue !== undefined) {
+    setValue(resolvedParameterValues, nodeInput.nodeId, inputValue);
+  }
+  const inferredParamMapping = inferParamMapping({
+    sql: parameterTemplateText(spec),
+    explicitParamMapping,
+    upstreamAlias: textOf(nodeInput.alias),
+    upstreamNodeName: upstream?.nodeName,
+    upstreamOutputTableName: textOf(upstream?.spec?.["outputTableName"]),
+    upstreamLabel: textOf(parameterSpec?.["label"]),
+    isParameterNode: parameterSpec !== undefined,
+  });
+  applyInferredParamMapping({ resolvedParameterValues, inferredParamMapping, inputValue });
+}
+
+export function resolveSharedIdentityParameterValue(request: {
+  readonly resolvedParameterValues: ParameterValues;
+  readonly nodeInput: NodeInput;
+  readonly parameterSpec?: NodeSpec | undefined;
+  readonly upstreamName?: string | undefined;
+  readonly onAliasHit?: OnParameterAliasHit | undefined;
+}): unknown {
+  const { nodeInput } = request;
+  return resolveParameterValue({
+    values: request.resolvedParameterValues,
+    parameterNodeId: nodeInput.nodeId,
+    spec: request.parameterSpec,
+    keySources: {
+      paramMappingKeys: Object.keys(paramMappingOf(nodeInput) ?? {}),
+      upstreamNodeName: request.upstreamName,
+    },
+    mode: "compat",
+    compatKeyForms: ["param_mapping", "node_id", "node_name", "spec_label"],
+    surface: "shared_identity",
+    onAliasHit: request.onAliasHit,
+    nullishFallsBackToDefault: true,
+  }).value;
+}
+
+export function resolveParameterValue(request: ParameterValueRequest): ParameterResolution {
+  const { values, spec, surface, parameterNodeId } = request;
+  for (const { key, keyForm } of parameterKeyCandidates(request)) {
+    if (!Object.hasOwn(values, key)) {
+      continue;
+    }
+    if (keyForm !== "node_id") {
+      request.onAliasHit?.({ keyForm, surface, parameterNodeId });
+    }
+    const value = values[key];
+    if (request.nullishFallsBackToDefault && (value === null || value === undefined)) {
+      break;
+    }
+    const coerced = coerceSingleSelectValue(spec, value);
+    return { source: "explicit", value: coerced, matchedKeyForm: keyForm };
+  }
+  return spec && Object.hasOwn(spec, "defaultValue")
+    ? { source: "default", value: coerceSingleSelectValue(spec, spec.defaultValue) }
+    : { source: "missing", value: undefined };
+}
+
+/** The keys under which a parameter's value may be supplied, the first that exists counting. */
+export function parameterKeyCandidates(
+  request: ParameterKeyRequest,
+): { readonly key: string; readonly keyForm: ParameterKeyForm }[] {
+  const { mode, compatKeyForms = ["node_id"], parameterNodeId, spec, keySources } = request;
+  const { paramMappingKeys = [], upstreamNodeName } = keySources;
+  const label = textOf(spec?.["label"]);
+  const keys: Readonly<Record<ParameterKeyForm, readonly string[]>> = {
+    param_mapping: paramMappingKeys,
+    node_id: parameterNodeId === undefined ? [] : [parameterNodeId],
+    node_name: upstreamNodeName ? [normalizeParameterKey(upstreamNodeName)] : [],
+    spec_label: label === undefined ? [] : [normalizeParameterKey(label)],
+  };
+  const keyForms = mode === "strict" ? (["node_id"] as const) : compatKeyForms;
+  return keyForms.flatMap((keyForm) => keys[keyForm].map((key) => ({ key, keyForm })));
+}
+
+/**
+ * The placeholders that an input fills: those it maps itself, else for a parameter those that bear
+ * one of its names.
+ */
+export function inferParamMapping(request: {
+  readonly sql: string;
+  readonly explicitParamMapping?: Readonly<Record<string, unknown>> | undefined;
+  readonly upstreamAlias?: string | undefined;
+  readonly upstreamNodeName?: string | undefined;
+  readonly upstreamOutputTableName?: string | undefined;
+  readonly upstreamLabel?: string | undefined;
+  readonly isParameterNode: boolean;
+}): Readonly<Record<string, unknown>> {
+  const { explicitParamMapping = {} } = request;
+  if (Object.keys(explicitParamMapping).length > 0) {
+    return explicitParamMapping;
+  }
+  if (!request.isParameterNode) {
+    return {};
+  }
+  const [alias, tableName, label, nodeName] = [
+    request.upstreamAlias,
+    request.upstreamOutputTableName,
+    request.upstreamLabel,
+    request.upstreamNodeName,
+  ].map((name) => normalizeParameterKey(name ?? ""));
+  const placeholders = new Set(sqlPlaceholderNames(request.sql));
+  return Object.fromEntries(
+    [alias!, tableName!, label!, stripParameterAffixes(nodeName!), nodeName!]
+      .filter((name) => placeholders.has(name))
+      .map((name) => [name, "value"]),
+  );
+}
+
+export function applyInferredParamMapping(request: {
+  readonly resolvedParameterValues: Record<string, unknown>;
+  readonly inferredParamMapping: Readonly<Record<string, unknown>>;
+  readonly inputValue: unknown;
+}): void {
+  const { resolvedParameterValues, inferredParamMapping, inputValue } = request;
+  for (const [placeholder, field] of Object.entries(inferredParamMapping)) {
+    if (field === "value") {
+      if (inputValue !== undefined) {
+        setValue(resolvedParameterValues, placeholder, inputValue);
+      }
+    } else if (
+      typeof field === "string" &&
+      isObjectRecord(inputValue) &&
+      Object.hasOwn(inputValue, field)
+    ) {
+      setValue(resolvedParameterValues, placeholder, inputValue[field]);
+    }
+  }
+}
+
+/** The names of all placeholders, each once, in the order in which they appear. */
+export function sqlPlaceholderNames(text: string): string[] {
+  const matches = text.matchAll(/\{\{\s*['"]?(\w+)['"]?\s*\}\}/g);
+  return [...new Set(Array.from(matches, ([, name]) => name!))];
+}
+
+export function normalizeParameterKey(text: string): string {
+  return text.toLowerCase().replace(/\s+/g, "_");
+}
+
+export function stripParameterAffixes(text: string): string {
+  return text.replace(/_(?:parameter|param|filter)$/, "").replace(/^(?:parameter|param)_/, "");
+}
+
+const DEFAULT_MAX_ALIAS_HITS = 500;
+let processLogger: OnParameterAliasHit | undefined;
+
+/**
+ * Warns once for each parameter and key form, until it has seen as many as it may remember. Without
+ * a limit of its own a caller gets the logger that the whole process shares.
+ */
+export function parameterAliasHitLogger(options?: {
+  readonly maxEntries: number;
+}): OnParameterAliasHit {
+  return options
+    ? createAliasHitLogger(options.maxEntries)
+    : (processLogger ??= createAliasHitLogger(DEFAULT_MAX_ALIAS_HITS));
+}
+
+function createAliasHitLogger(maxEntries: number): OnParameterAliasHit {
+  const seen = new Set<string>();
+  return ({ keyForm, surface, parameterNodeId }) => {
+    const key = `${parameterNodeId ?? "?"}:${keyForm}`;
+    if (seen.has(key) || seen.size >= maxEntries) {
+      return;
+    }
+    seen.add(key);
+    try {
+      console.warn("parameter.alias_hit", { keyForm, surface, parameterNodeId });
+    } catch {
+      // A log that cannot be written must not keep a node from running.
+    }
+  };
+}
+
+/** A select that allows one choice may be supplied as a list of one. */
+function coerceSingleSelectValue(spec: NodeSpec | undefined, value: unknown): unknown {
+  const isSingleSelect = spec?.["parameterType"] === "select" && spec["multiple"] !== true;
+  return isSingleSelect && Array.isArray(value) && value.length === 1 ? value[0] : value;
+}
+
+/** An assignment would take the key `__proto__`, which is a legal name, for the prototype. */
+function setValue(record: Record<string, unknown>, key: string, value: unknown): void {
+  Object.defineProperty(record, key, {
+    value,
+    enumerable: true,
+    configurable: true,
+    writable: true,
+  });
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}

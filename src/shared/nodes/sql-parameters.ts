@@ -1,0 +1,301 @@
+/**
+ * Fills the `{{name}}` placeholders of a node's SQL with parameter values. The text goes into the
+ * identity of the node's result, so every character of it counts. Warehouses read string literals
+ * differently, which makes it unfit to be run.
+ */
+import { Schema } from "effect";
+import { stableJsonStringify } from "../hashing.ts";
+import { isCanonicalDate } from "../metrics/metric-values.ts";
+import { isPlainRecord } from "../untyped-values.ts";
+
+export type ParameterValues = Readonly<Record<string, unknown>>;
+
+export class SqlParameterSubstitutionError extends Schema.TaggedError<SqlParameterSubstitutionError>()(
+  "SqlParameterSubstitutionError",
+  { message: Schema.String },
+) {}
+
+export class MetricReportingWindowRequired extends Schema.TaggedError<MetricReportingWindowRequired>()(
+  "MetricReportingWindowRequired",
+  { message: Schema.String },
+) {}
+
+const MAX_PARAMETERS = 100;
+const MAX_TEXT_LENGTH = 10_000;
+const MAX_RECORD_LENGTH = 1000;
+const REPORTING_WINDOW_MARKER = "/* halvex:metric-reporting-window:utc-inclusive-dates */";
+
+/**
+ * The SQL with each value written as a literal. All placeholders and the text around them are read
+ * from the SQL as it was given, so that no inserted value can pass for a placeholder or for SQL.
+ */
+export function substituteSqlParameters(
+  sql: string,
+  values: ParameterValues | null | undefined,
+): string {
+  assertMetricReportingWindow(sql, values);
+  if (!isPlainRecord(values)) {
+    return sql;
+  }
+  const entries = Object.entries(values);
+  if (entries.length > MAX_PARAMETERS) {
+    throw new SqlParameterSubstitutionError({
+      message: `Too many parameters (${entries.length}, max ${MAX_PARAMETERS})`,
+    });
+  }
+  const placeholders = placeholdersIn(sql, Object.keys(values));
+  let removals: Edit[] = [];
+  const fillings: Edit[] = [];
+  for (const [name, value] of entries) {
+    const used = outside(placeholders.get(groupOf(name)) ?? [], removals);
+    const conditions = conditionsOfEmptyList(sql, used, name, value);
+    if (conditions !== null) {
+      removals = inTextOrder([...removals, ...conditions]);
+      continue;
+    }
+    try {
+      placeholders.set(groupOf(name), fillParameter(sql, used, name, value, fillings));
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : "Unknown error";
+      throw new SqlParameterSubstitutionError({
+        message: `Invalid parameter value for '${name}': ${reason}`,
+      });
+    }
+  }
+  return applyEdits(sql, [...removals, ...fillings]);
+}
+
+/** Throws when metric SQL that is bound to a reporting window gets no valid one. */
+export function assertMetricReportingWindow(
+  sql: string,
+  values: ParameterValues | null | undefined,
+): void {
+  if (!sql.includes(REPORTING_WINDOW_MARKER)) {
+    return;
+  }
+  const start = values?.["report_start_date"];
+  const end = values?.["report_end_date"];
+  const areDates = [start, end].every((date) => typeof date === "string" && isCanonicalDate(date));
+  if (!areDates || (start as string) > (end as string)) {
+    throw new MetricReportingWindowRequired({
+      message:
+        "This metric requires explicit valid UTC report_start_date and report_end_date (inclusive, start <= end); cached results from another window cannot be used.",
+    });
+  }
+}
+
+/** A value as SQL literal, a list as its literals joined by commas. */
+export function renderSqlParameterValue(value: unknown): string {
+  if (value === null || value === undefined) {
+    return "NULL";
+  }
+  if (Array.isArray(value)) {
+    if (value.length === 0) {
+      throw new SqlParameterSubstitutionError({
+        message:
+          "Cannot render empty array parameter into SQL: an empty IN(...) clause is invalid. Filter out the parameter upstream or supply at least one value.",
+      });
+    }
+    return value.map((element) => renderSqlParameterValue(element)).join(",");
+  }
+  switch (typeof value) {
+    case "string":
+      return renderText(value);
+    case "boolean":
+      return value ? "TRUE" : "FALSE";
+    case "number":
+      if (!Number.isFinite(value)) {
+        throw new SqlParameterSubstitutionError({ message: `Invalid number parameter: ${value}` });
+      }
+      return String(value);
+    default:
+      return renderRecord(value);
+  }
+}
+
+export function isSqlIdentifierName(name: string): boolean {
+  return /^[A-Za-z_]\w*$/.test(name);
+}
+
+/** Matches every placeholder whose name is an identifier, with the name as first group. */
+export const IDENTIFIER_PLACEHOLDER = /\{\{\s*['"]?([A-Za-z_]\w*)['"]?\s*\}\}/g;
+
+function renderText(text: string): string {
+  if (text.length > MAX_TEXT_LENGTH) {
+    throw new SqlParameterSubstitutionError({
+      message: `Parameter value too long (${text.length} chars, max ${MAX_TEXT_LENGTH})`,
+    });
+  }
+  const escaped = text.replaceAll("\\", "\\\\").replaceAll("'", "''").replaceAll("\0", "\\0");
+  return `'${escaped}'`;
+}
+
+function renderRecord(record: unknown): string {
+  const text = stableJsonStringify(record) ?? "";
+  if (text.length > MAX_RECORD_LENGTH) {
+    throw new SqlParameterSubstitutionError({
+      message: "Parameter value too long after string conversion",
+    });
+  }
+  return `'${text.replaceAll("'", "''")}'`;
+}
+
+/** A stretch of the SQL as it was given. */
+interface Span {
+  readonly start: number;
+  readonly end: number;
+}
+interface Placeholder extends Span {
+  readonly name: string;
+}
+interface Edit extends Span {
+  readonly text: string;
+}
+
+/**
+ * All placeholders by group, each group in the order of the text. Names that are no identifiers,
+ * such as node ids, stand for tables.
+ */
+function placeholdersIn(sql: string, names: readonly string[]): Map<string, Placeholder[]> {
+  const tables = names.filter((name) => !isSqlIdentifierName(name));
+  const found = [
+    ...Array.from(sql.matchAll(IDENTIFIER_PLACEHOLDER), (match) => placeholder(match[1]!, match)),
+    ...tables.flatMap((name) => {
+      const pattern = String.raw`\{\{\s*\{outputTableName:${RegExp.escape(name)}\}\s*\}\}`;
+      return Array.from(sql.matchAll(new RegExp(pattern, "g")), (match) =>
+        placeholder(name, match),
+      );
+    }),
+  ];
+  return Map.groupBy(found, ({ name }) => groupOf(name));
+}
+
+function placeholder(name: string, match: RegExpExecArray): Placeholder {
+  return { name, start: match.index, end: match.index + match[0].length };
+}
+
+/** In some places an identifier fills its placeholder in any letter case. */
+function groupOf(name: string): string {
+  return isSqlIdentifierName(name) ? name.toLowerCase() : name;
+}
+
+/**
+ * An empty selection filters nothing: every IN condition on it becomes TRUE. Gives null when that
+ * does not do away with all uses of the parameter; to render it fails then and says why.
+ */
+function conditionsOfEmptyList(
+  sql: string,
+  used: readonly Placeholder[],
+  name: string,
+  value: unknown,
+): Edit[] | null {
+  if (!Array.isArray(value) || value.length > 0 || !isSqlIdentifierName(name)) {
+    return null;
+  }
+  const conditions = used.flatMap((each) => {
+    const condition = inConditionAround(sql, each);
+    return condition ? [{ ...condition, text: "TRUE" }] : [];
+  });
+  return outside(used, conditions).some((each) => each.name === name) ? null : conditions;
+}
+
+/** Adds what the parameter fills to the edits and gives the placeholders that it leaves open. */
+function fillParameter(
+  sql: string,
+  used: readonly Placeholder[],
+  name: string,
+  value: unknown,
+  edits: Edit[],
+): Placeholder[] {
+  // An identifier's value is rendered although the SQL may not use it: a bad one always fails.
+  const literal =
+    used.length > 0 || isSqlIdentifierName(name) ? renderSqlParameterValue(value) : "";
+  return used.filter((each) => {
+    const call = Array.isArray(value) ? caseCallAround(sql, each) : null;
+    if (call) {
+      const calls = (value as unknown[]).map((element) => {
+        return `${call.name}(${renderSqlParameterValue(element)})`;
+      });
+      edits.push({ start: call.start, end: call.end, text: calls.join(",") });
+      return false;
+    }
+    if (each.name === name) {
+      edits.push({ start: each.start, end: each.end, text: literal });
+      return false;
+    }
+    return true;
+  });
+}
+
+// The patterns before a placeholder are lookbehinds: these match from right to left, so that a long
+// word or blank before one placeholder is read once and not from each of its characters anew.
+const CASE_CALL_BEFORE = /(?<=((UPPER|LOWER)\s*\(\s*))/iy;
+const CLOSING_AFTER = /\s*\)/y;
+
+/** The call of UPPER or LOWER whose only argument is the placeholder. */
+function caseCallAround(sql: string, { start, end }: Span): (Span & { name: string }) | null {
+  const before = matchAt(CASE_CALL_BEFORE, sql, start);
+  const after = matchAt(CLOSING_AFTER, sql, end);
+  return before && after
+    ? {
+        start: start - before[1]!.length,
+        end: end + after[0].length,
+        name: before[2]!.toUpperCase(),
+      }
+    : null;
+}
+
+/**
+ * What stands before the list of an IN condition: the operand, that is a function call (whose
+ * arguments may hold one more level of parentheses) or a run of names, quotes and placeholders,
+ * then IN or NOT IN and the opening parenthesis.
+ */
+const IN_BEFORE = new RegExp(
+  String.raw`(?<=((?:${[
+    String.raw`[A-Za-z_][\w$]*\s*\([^()]*(?:\([^()]*\)[^()]*)*\)`,
+    String.raw`(?:[\w.'"\x60]+|\{\{(?:[^{}]*|\s*\{[^{}]*\}\s*)\}\})+`,
+  ].join("|")})\s+(?:NOT\s+)?IN\s*\(\s*))`,
+  "iy",
+);
+
+/** The whole condition `operand IN (placeholder)`. */
+function inConditionAround(sql: string, placeholder: Span): Span | null {
+  const { start, end } = caseCallAround(sql, placeholder) ?? placeholder;
+  const before = matchAt(IN_BEFORE, sql, start);
+  const after = matchAt(CLOSING_AFTER, sql, end);
+  return before && after ? { start: start - before[1]!.length, end: end + after[0].length } : null;
+}
+
+function matchAt(stickyPattern: RegExp, text: string, index: number): RegExpExecArray | null {
+  stickyPattern.lastIndex = index;
+  return stickyPattern.exec(text);
+}
+
+/** The placeholders that touch none of the spans. Both are given in the order of the text. */
+function outside(placeholders: readonly Placeholder[], spans: readonly Span[]): Placeholder[] {
+  let next = 0;
+  return placeholders.filter(({ start, end }) => {
+    while (next < spans.length && spans[next]!.end <= start) {
+      next += 1;
+    }
+    return next === spans.length || end <= spans[next]!.start;
+  });
+}
+
+/** A removed condition may hold placeholders that were filled before; the outer edit counts. */
+function applyEdits(sql: string, edits: readonly Edit[]): string {
+  const parts: string[] = [];
+  let at = 0;
+  for (const { start, end, text } of inTextOrder(edits)) {
+    if (start >= at) {
+      parts.push(sql.slice(at, start), text);
+    }
+    at = Math.max(at, end);
+  }
+  parts.push(sql.slice(at));
+  return parts.join("");
+}
+
+function inTextOrder(edits: readonly Edit[]): Edit[] {
+  return edits.toSorted((a, b) => a.start - b.start || b.end - a.end);
+}

@@ -1,0 +1,34 @@
+import { expect, it } from "vitest";
+import { normalizeWarehouseQueryDependencies } from "./warehouse-dependencies.ts";
+
+const input = (nodeId: string) => ({ role: "data", nodeId });
+const plain = input("A");
+const mapped = { ...input("B"), paramMapping: { b: "value" } };
+const referenced = input("C");
+const related = { ...input("D"), role: "relation" };
+const spec = {
+  kind: "warehouse_query",
+  inputs: [plain, mapped, referenced, related],
+  engine: "warehouse",
+  code: "select * from {OUTPUTTABLENAME: c }",
+};
+const inputs = [mapped, referenced, related];
+
+it.each<[string, object, object]>([
+  ["moves plain inputs", spec, { ...spec, inputs, dependsOn: ["A"] }],
+  [
+    "joins them to the dependencies there are",
+    { dependsOn: ["X", "A", 1, 1], ...spec },
+    { dependsOn: ["X", "A", 1, 1], ...spec, inputs },
+  ],
+  [
+    "leaves no empty list",
+    { ...spec, inputs: [mapped], dependsOn: [] },
+    { ...spec, inputs: [mapped] },
+  ],
+  ["leaves other engines alone", { ...spec, engine: "duckdb" }, { ...spec, engine: "duckdb" }],
+])("%s, in the order of the keys", (_name, given, normalized) => {
+  expect(JSON.stringify(normalizeWarehouseQueryDependencies(given))).toBe(
+    JSON.stringify(normalized),
+  );
+});

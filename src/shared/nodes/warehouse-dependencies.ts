@@ -1,0 +1,45 @@
+/** Separates the tables that a warehouse query only waits for from the inputs that it uses. */
+import { isPlainRecord } from "../untyped-values.ts";
+import { isNodeInput, paramMappingOf } from "./node-spec.ts";
+
+/**
+ * Moves the plain data inputs of a query on the organisation's warehouse to `dependsOn`. Inputs
+ * that fill parameters or that the SQL references as tables stay, and so does the order of the
+ * spec's keys, which its content hash depends on.
+ */
+export function normalizeWarehouseQueryDependencies<Spec>(spec: Spec): Spec {
+  if (
+    !isPlainRecord(spec) ||
+    spec["kind"] !== "warehouse_query" ||
+    spec["engine"] !== "warehouse"
+  ) {
+    return spec;
+  }
+  const code = typeof spec["code"] === "string" ? spec["code"] : "";
+  const inputs: unknown[] = Array.isArray(spec["inputs"]) ? spec["inputs"] : [];
+  const dependsOn = spec["dependsOn"] ?? [];
+  if (!Array.isArray(dependsOn)) {
+    return { ...spec, inputs };
+  }
+  const [staying, moved]: [unknown[], string[]] = [[], []];
+  for (const input of inputs) {
+    if (isNodeInput(input) && input.role === "data" && !isUsed(input, code)) {
+      moved.push(input.nodeId);
+    } else {
+      staying.push(input);
+    }
+  }
+  const merged = [...dependsOn, ...moved].filter(
+    (id, index, ids) => typeof id !== "string" || ids.indexOf(id) === index,
+  );
+  const normalized: Record<string, unknown> = { ...spec, inputs: staying, dependsOn: merged };
+  if (merged.length === 0) {
+    delete normalized["dependsOn"];
+  }
+  return normalized as Spec;
+}
+
+function isUsed(input: { nodeId: string; paramMapping?: unknown }, code: string): boolean {
+  const reference = String.raw`\{outputTableName:\s*${RegExp.escape(input.nodeId)}\s*\}`;
+  return paramMappingOf(input) !== undefined || new RegExp(reference, "i").test(code);
+}
