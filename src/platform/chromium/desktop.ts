@@ -1,0 +1,103 @@
+/** The desktop over an installed browser of the Chromium family. */
+import { join } from "node:path";
+import type { Desktop } from "../desktop.ts";
+import { createPortPair } from "../ports.ts";
+import { createApp, type Installation } from "./app.ts";
+import { createWindows } from "./app-window.ts";
+import { createBrowser } from "./browser.ts";
+import { startHelper } from "./helper-process.ts";
+import { openExternally } from "./open-externally.ts";
+import { createPageChannels } from "./page-channels.ts";
+import { createSecretStorage } from "./secret-storage.ts";
+import { registerUrlScheme, unregisterUrlScheme } from "./url-scheme.ts";
+
+export interface ChromiumDesktopOptions extends Installation {
+  /** Of a window whose page has not come yet. */
+  readonly backgroundColor: string;
+}
+
+export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop {
+  const pageChannels = createPageChannels();
+  const secretStorage = createSecretStorage();
+  const app = createApp(options, {
+    start: () => Promise.all([ui().browser.start(), secretStorage.load(app.name)]),
+    closeWindows: async () => {
+      const closed = ui().windows.all.map(
+        (window) => new Promise<void>((resolve) => window.on("closed", resolve)),
+      );
+      await Promise.all([ui().browser.close(), ...closed]);
+    },
+  });
+
+  /** The browser's folder depends on the application's name, which comes later than this object. */
+  const ui = () => (openedUi ??= openUi());
+  let openedUi: ReturnType<typeof openUi> | undefined;
+  const openUi = () => {
+    const browser = createBrowser({
+      profile: join(app.folders.userData, "browser"),
+      name: app.name,
+      backgroundColor: options.backgroundColor,
+    });
+    const windows = createWindows(browser, pageChannels);
+    return {
+      browser,
+      windows: {
+        open(windowOptions: Parameters<typeof windows.open>[0]) {
+          const window = windows.open(windowOptions);
+          window.on("closed", () => {
+            if (windows.all.length === 0) app.reportAllWindowsClosed();
+          });
+          return window;
+        },
+        get all() {
+          return windows.all;
+        },
+      },
+    };
+  };
+
+  /** One after the other: an application may unregister a scheme just before it registers it. */
+  let schemes: Promise<void> = Promise.resolve();
+  const changeSchemes = (change: () => Promise<void>) => {
+    schemes = schemes.then(change).catch((error: unknown) => {
+      console.warn("The handler of a URL scheme could not be changed:", error);
+    });
+  };
+
+  return {
+    app,
+    get windows() {
+      return ui().windows;
+    },
+    get webSession(): never {
+      throw new Error("This is not built yet");
+    },
+    pageChannels,
+    get dialogs(): never {
+      throw new Error("This is not built yet");
+    },
+    get menus(): never {
+      throw new Error("This is not built yet");
+    },
+    secretStorage,
+    createPortPair,
+    startHelper,
+    openExternally,
+    showNotification() {
+      throw new Error("This is not built yet");
+    },
+    setBadgeCount: () => false,
+    registerShortcut() {
+      throw new Error("This is not built yet");
+    },
+    registerUrlScheme(scheme, command = app.command) {
+      const { name: applicationName } = app;
+      changeSchemes(() => registerUrlScheme({ applicationName, scheme, ...command }));
+    },
+    unregisterUrlScheme(scheme) {
+      const { name: applicationName } = app;
+      changeSchemes(() => unregisterUrlScheme({ applicationName, scheme }));
+    },
+    loadUpdater: () => Promise.reject(new Error("This installation has no update service")),
+  };
+}

@@ -1,0 +1,60 @@
+import { execFile } from "node:child_process";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { describe, expect, it } from "vitest";
+
+const UNLOCKED = `printf pw | gnome-keyring-daemon --unlock --components=secrets > /dev/null; exec "$@"`;
+const LOCKED = `exec "$@"`;
+
+/** A user of a test machine, with a keyring of their own on a private bus. */
+function makeUser() {
+  const home = mkdtempSync(join(tmpdir(), "kelto-keyring-"));
+  const env = { PATH: process.env["PATH"], HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home };
+  const program = join(home, "program.mjs");
+  const module = new URL("./secret-storage.ts", import.meta.url);
+  writeFileSync(
+    program,
+    `import { createSecretStorage } from ${JSON.stringify(module)};
+    const secrets = createSecretStorage();
+    await secrets.load("Kelto Test");
+    const [action, value] = process.argv.slice(2);
+    try {
+      if (action === "encrypt") console.log(Buffer.from(secrets.encrypt(value)).toString("hex"));
+      else console.log(secrets.decrypt(Buffer.from(value, "hex")));
+    } catch (error) { console.log("failed: " + error.message); }`,
+  );
+  /** Starts the application anew, and the keyring too. */
+  return async (keyring: string | undefined, ...args: readonly string[]) => {
+    const session =
+      keyring === undefined ? [] : ["dbus-run-session", "--", "sh", "-c", keyring, "sh"];
+    const [command, ...rest] = [...session, process.execPath, program, ...args];
+    const { stdout } = await promisify(execFile)(command!, rest, { env });
+    return stdout.trimEnd();
+  };
+}
+
+describe.runIf(process.platform === "linux")("the secret storage", () => {
+  it("reads after a restart what it stored, and gives a locked keyring no new key", async () => {
+    const run = makeUser();
+    const secret = "refresh-token ☂";
+    const stored = await run(UNLOCKED, "encrypt", secret);
+    expect(stored).toMatch(/^[0-9a-f]+$/);
+    expect(Buffer.from(stored, "hex").toString()).not.toContain("refresh");
+    const unavailable = "failed: The system's keyring is unavailable";
+    expect(await run(LOCKED, "encrypt", secret)).toBe(unavailable);
+    expect(await run(undefined, "decrypt", stored)).toBe(unavailable);
+    expect(await run(UNLOCKED, "decrypt", stored)).toBe(secret);
+  });
+
+  it("refuses bytes that were changed or stored by somebody else", async () => {
+    const run = makeUser();
+    const stored = await run(UNLOCKED, "encrypt", "token");
+    const changed = stored.slice(0, -1) + (stored.endsWith("0") ? "1" : "0");
+    for (const bytes of [changed, stored.slice(0, 10), ""]) {
+      expect(await run(UNLOCKED, "decrypt", bytes)).toMatch(/^failed: /);
+    }
+    expect(await makeUser()(UNLOCKED, "decrypt", stored)).toMatch(/^failed: /);
+  });
+});

@@ -1,0 +1,67 @@
+/**
+ * Encrypts small texts with a random key that the system's keyring keeps for this user. The key is
+ * read once at the start, so that later steps can be synchronous.
+ */
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
+import { AsyncEntry } from "@napi-rs/keyring";
+import type { SecretStorage } from "../desktop.ts";
+
+const CIPHER = "aes-256-gcm";
+const KEY_BYTES = 32;
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+/** A keyring may ask the user to unlock it. The start waits no longer; a later answer still counts. */
+const LOAD_MS = 20_000;
+
+export interface ChromiumSecretStorage extends SecretStorage {
+  /** Never fails: without a keyring, encrypting and decrypting do. */
+  load(applicationName: string): Promise<void>;
+}
+
+export function createSecretStorage(): ChromiumSecretStorage {
+  let key: Buffer | undefined;
+  let reason: unknown = "it has not been read yet";
+  const loadedKey = () => {
+    if (key === undefined) {
+      throw new Error("The system's keyring is unavailable", { cause: reason });
+    }
+    return key;
+  };
+  return {
+    async load(applicationName) {
+      const reading = readOrMakeKey(applicationName).then(
+        (read) => (key = read),
+        (error: unknown) => (reason = error),
+      );
+      await Promise.race([reading, delay(LOAD_MS, undefined, { ref: false })]);
+    },
+    encrypt(text) {
+      const nonce = randomBytes(NONCE_BYTES);
+      const cipher = createCipheriv(CIPHER, loadedKey(), nonce);
+      const encrypted = [cipher.update(text, "utf8"), cipher.final()];
+      return Buffer.concat([nonce, cipher.getAuthTag(), ...encrypted]);
+    },
+    decrypt(bytes) {
+      const tagEnd = NONCE_BYTES + TAG_BYTES;
+      const decipher = createDecipheriv(CIPHER, loadedKey(), bytes.subarray(0, NONCE_BYTES), {
+        authTagLength: TAG_BYTES,
+      });
+      decipher.setAuthTag(bytes.subarray(NONCE_BYTES, tagEnd));
+      return decipher.update(bytes.subarray(tagEnd), undefined, "utf8") + decipher.final("utf8");
+    },
+  };
+}
+
+async function readOrMakeKey(applicationName: string): Promise<Buffer> {
+  // Without this option the key would silently go to the kernel, which forgets it at a restart.
+  const entry = new AsyncEntry(applicationName, "secret storage", {
+    linux: { store: "secret-service" },
+  });
+  // A locked keyring throws here. It must not get a new key, or all earlier secrets would be lost.
+  const stored = await entry.getPassword();
+  const key = stored === null ? randomBytes(KEY_BYTES) : Buffer.from(stored, "base64");
+  if (stored === null) await entry.setPassword(key.toString("base64"));
+  if (key.length !== KEY_BYTES) throw new Error("The keyring holds no key of this application");
+  return key;
+}

@@ -1,0 +1,78 @@
+import { fork, type ChildProcess } from "node:child_process";
+import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+
+let folder: string;
+let program: string;
+const running: ChildProcess[] = [];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kelto-instance-"));
+  program = join(folder, "program.mjs");
+  const module = new URL("./single-instance.ts", import.meta.url);
+  writeFileSync(
+    program,
+    `import { claimSingleInstance } from ${JSON.stringify(module)};
+    const [waitMs, ...args] = process.argv.slice(2);
+    const onLaunch = (args) => process.send(args);
+    const isHolder = claimSingleInstance({ folder: ${JSON.stringify(folder)}, args, waitMs: +waitMs, onLaunch });
+    process.send(isHolder);
+    if (isHolder) process.on("message", () => {}); // a holder reads while others come
+    else process.exit();`,
+  );
+});
+afterEach(() => running.splice(0).forEach((process) => process.kill("SIGKILL")));
+
+function launch(waitMs: number, ...args: string[]) {
+  const process = fork(program, [String(waitMs), ...args], { execArgv: [] });
+  running.push(process);
+  const heard: unknown[] = [];
+  process.on("message", (message) => heard.push(message));
+  const isHolder = new Promise<boolean>((resolve) => process.once("message", resolve as never));
+  return { process, heard, isHolder };
+}
+
+describe("claimSingleInstance", () => {
+  it("makes one of many launches the application, which hears of all others", async () => {
+    const launches = Array.from({ length: 6 }, (_, index) => launch(0, `link ${index}`));
+    const areHolders = await Promise.all(launches.map((one) => one.isHolder));
+    expect(areHolders.filter(Boolean)).toHaveLength(1);
+    const holder = launches[areHolders.indexOf(true)]!;
+    const others = launches.flatMap((one, index) => (one === holder ? [] : [[`link ${index}`]]));
+    await expect.poll(() => holder.heard.length).toBe(6);
+    expect(holder.heard).toEqual(expect.arrayContaining(others));
+  });
+
+  it("is free as soon as the application was killed, and forgets what that one did not read", async () => {
+    const first = launch(0);
+    expect(await first.isHolder).toBe(true);
+    first.process.kill("SIGSTOP"); // too busy to read
+    expect(await launch(0, "lost").isHolder).toBe(false);
+    first.process.kill("SIGKILL");
+    const next = launch(0);
+    expect(await next.isHolder).toBe(true);
+    expect(await launch(0, "read").isHolder).toBe(false);
+    await expect.poll(() => next.heard).toEqual([true, ["read"]]);
+  });
+
+  it("passes to a launch whose arguments the ending application did not take", async () => {
+    const first = launch(0);
+    await first.isHolder;
+    first.process.kill("SIGSTOP");
+    const second = launch(0);
+    await expect.poll(() => readdirSync(join(folder, "launches"))).toHaveLength(1);
+    first.process.kill("SIGKILL");
+    expect(await second.isHolder).toBe(true);
+  });
+
+  it("waits for the end of the application that it replaces", async () => {
+    const first = launch(0);
+    await first.isHolder;
+    const replacement = launch(10_000);
+    await new Promise((resolve) => replacement.process.once("spawn", resolve));
+    first.process.kill("SIGKILL");
+    expect(await replacement.isHolder).toBe(true);
+  });
+});

@@ -1,0 +1,50 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { registerUrlScheme, unregisterUrlScheme } from "./url-scheme.ts";
+
+const open = (link: string) =>
+  execFileSync("sh", ["-c", 'xdg-open "$0"', link], { stdio: "ignore" });
+
+describe.runIf(process.platform === "linux")("a URL scheme", () => {
+  let home: string;
+  beforeEach(() => {
+    home = mkdtempSync(join(tmpdir(), "kelto-scheme-"));
+    vi.stubEnv("HOME", home);
+    for (const name of ["DATA", "CONFIG"]) vi.stubEnv(`XDG_${name}_HOME`, join(home, name));
+    mkdirSync(join(home, "CONFIG"));
+    vi.stubEnv("DISPLAY", ":none"); // without one xdg-open looks for text browsers only
+  });
+  afterEach(() => vi.unstubAllEnvs());
+
+  it("leads a link to the application until it is unregistered", async () => {
+    const script = join(home, "program.mjs");
+    const seen = join(home, "seen");
+    writeFileSync(
+      script,
+      `import { writeFileSync } from "node:fs"; writeFileSync(${JSON.stringify(seen)}, process.argv[2]);`,
+    );
+    const handler = { applicationName: "Kelto Test", scheme: "kelto-test" };
+    await registerUrlScheme({ ...handler, executable: process.execPath, args: [script] });
+    const link = "kelto-test://auth-callback?version=1&ticket=a%20b";
+    open(link);
+    await expect.poll(() => existsSync(seen) && readFileSync(seen, "utf8")).toBe(link);
+    await unregisterUrlScheme(handler);
+    expect(() => open(link)).toThrow("Command failed");
+  });
+
+  it("quotes odd characters in a command", async () => {
+    const handler = { applicationName: "Kelto", scheme: "kelto-test", executable: "/bin/echo" };
+    await registerUrlScheme({ ...handler, args: ['/a b/100% "$HOME" `x` \\'] });
+    const entry = readFileSync(join(home, "DATA/applications/kelto-kelto-test.desktop"), "utf8");
+    const quoted = String.raw`"/a b/100%% \\"\\$HOME\\" \\'x\\' \\\\"`.replaceAll("'", "`");
+    expect(entry).toContain(`Exec=/bin/echo ${quoted} %u`);
+  });
+
+  it.each(["Upper", "with space", "", "a/../b"])("refuses %j as a scheme", async (scheme) => {
+    const handler = { applicationName: "Kelto", scheme, executable: "/bin/true", args: [] };
+    await expect(registerUrlScheme(handler)).rejects.toThrow("no URL scheme");
+  });
+});

@@ -1,0 +1,103 @@
+/**
+ * Makes the application the system's handler for links of a URL scheme. On Linux that is a desktop
+ * entry of its own for each scheme, on macOS a small program that starts us with the link.
+ */
+import { execFile } from "node:child_process";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+const COMMAND_MS = 10_000;
+
+export interface LinkHandler {
+  readonly applicationName: string;
+  readonly scheme: string;
+  readonly executable: string;
+  readonly args: readonly string[];
+}
+
+/** Answers when the system knows the handler; fails when it does not take it. */
+export async function registerUrlScheme(handler: LinkHandler): Promise<void> {
+  if (!/^[a-z][a-z0-9+.-]*$/.test(handler.scheme)) {
+    throw new Error(`This is no URL scheme: ${handler.scheme}`);
+  }
+  const file = handlerFile(handler);
+  mkdirSync(dirname(file), { recursive: true });
+  if (process.platform === "darwin") return registerLauncher(file, handler);
+  writeFileSync(file, desktopEntry(handler));
+  await updateDatabase(dirname(file));
+  const entry = file.slice(dirname(file).length + 1);
+  await run("xdg-mime", ["default", entry, `x-scheme-handler/${handler.scheme}`], {
+    timeout: COMMAND_MS,
+  });
+}
+
+/** Other applications that handle the scheme stay. */
+export async function unregisterUrlScheme(
+  handler: Pick<LinkHandler, "applicationName" | "scheme">,
+): Promise<void> {
+  const file = handlerFile(handler);
+  rmSync(file, { recursive: true, force: true });
+  if (process.platform !== "darwin") await updateDatabase(dirname(file));
+}
+
+function handlerFile({ applicationName, scheme }: Pick<LinkHandler, "applicationName" | "scheme">) {
+  const name = `${applicationName.toLowerCase().replaceAll(/[^a-z0-9]+/g, "-")}-${scheme}`;
+  if (process.platform === "darwin") return join(homedir(), "Applications", `${name}.app`);
+  const data = process.env["XDG_DATA_HOME"] || join(homedir(), ".local", "share");
+  return join(data, "applications", `${name}.desktop`);
+}
+
+/** Not every system has the command, and none needs it to find the handler. */
+const updateDatabase = (folder: string) =>
+  run("update-desktop-database", [folder], { timeout: COMMAND_MS }).catch(() => {});
+
+function desktopEntry({ applicationName, scheme, executable, args }: LinkHandler): string {
+  return `[Desktop Entry]
+Type=Application
+Name=${applicationName}
+Exec=${[executable, ...args].map(quoteArgument).join(" ")} %u
+Terminal=false
+NoDisplay=true
+MimeType=x-scheme-handler/${scheme};
+`;
+}
+
+function quoteArgument(text: string): string {
+  // oxlint-disable-next-line no-control-regex
+  if (/[\0-\x1f\x7f]/.test(text)) throw new Error("A command with control characters is refused");
+  if (/^[\w@+=:,./-]+$/.test(text)) return text; // xdg-open understands no quotes
+  const quoted = text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&");
+  return `"${quoted.replaceAll("\\", "\\\\")}"`; // the entry's own escapes are read first
+}
+
+/** macOS hands links over as events, which only a script program can pass on as arguments. */
+async function registerLauncher(bundle: string, handler: LinkHandler): Promise<void> {
+  const { scheme, executable, args } = handler;
+  const words = [executable, ...args].map((word) => `quoted form of ${JSON.stringify(word)}`);
+  const source = join(tmpdir(), `${scheme}-${process.pid}.applescript`);
+  writeFileSync(
+    source,
+    `on open location link
+  do shell script ${words.join(' & " " & ')} & " " & quoted form of link & " > /dev/null 2>&1 &"
+end open location
+`,
+  );
+  const options = { timeout: COMMAND_MS };
+  const types = JSON.stringify([{ CFBundleURLName: scheme, CFBundleURLSchemes: [scheme] }]);
+  const info = join(bundle, "Contents", "Info.plist");
+  try {
+    await run("osacompile", ["-o", bundle, source], options);
+    await run("plutil", ["-replace", "CFBundleURLTypes", "-json", types, info], options);
+    await run("plutil", ["-replace", "LSUIElement", "-bool", "true", info], options);
+    await run(
+      "/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister",
+      ["-f", bundle],
+      options,
+    );
+  } finally {
+    rmSync(source, { force: true });
+  }
+}
