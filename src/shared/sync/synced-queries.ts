@@ -1,0 +1,101 @@
+/**
+ * Every named query that the sync client may run. Client and sync server share the names, the
+ * arguments and the rows, and the server runs these same definitions.
+ */
+import { defineQueriesWithType } from "@rocicorp/zero";
+import {
+  agentMessages,
+  agents,
+  automationRuns,
+  automationTriggerRules,
+  autorefresh,
+  reportAgents,
+} from "./queries/agents-and-automations.ts";
+import {
+  analyticalDatabaseConfigs,
+  datasetColumns,
+  datasets,
+  desktopQueryRequests,
+  documentationSnapshots,
+  githubScanConfigs,
+  notifications,
+  repositories,
+  workItems,
+} from "./queries/datasets-and-work.ts";
+import {
+  flows,
+  nodeRuns,
+  nodeVersionPreviewIndex,
+  nodeVersions,
+  nodes,
+  recent,
+  recents,
+} from "./queries/flows-and-nodes.ts";
+import {
+  agentPresets,
+  appStatuses,
+  favorites,
+  memberIdentities,
+  metrics,
+  nodeVersionContextLinks,
+  organizationSettings,
+  projects,
+  userPreferences,
+} from "./queries/organization-and-projects.ts";
+import {
+  artifactElements,
+  artifactItems,
+  artifactVersions,
+  artifacts,
+  dagVisualizationVersions,
+  dagVisualizations,
+  dataSnapshotBindings,
+  reportItems,
+  reportNodeItems,
+  reports,
+} from "./queries/reports-and-artifacts.ts";
+import type { SyncedSchema } from "./synced-schema.ts";
+
+export const syncedQueries = defineQueriesWithType<SyncedSchema>()({
+  recents,
+  recent,
+  flows,
+  nodes,
+  nodeVersionPreviewIndex,
+  nodeVersions,
+  nodeRuns,
+  dagVisualizations,
+  dagVisualizationVersions,
+  reportItems,
+  reportNodeItems,
+  memberIdentities,
+  appStatuses,
+  favorites,
+  reports,
+  artifacts,
+  artifactElements,
+  artifactVersions,
+  dataSnapshotBindings,
+  artifactItems,
+  autorefresh,
+  agents,
+  automationTriggerRules,
+  agentMessages,
+  reportAgents,
+  userPreferences,
+  organizationSettings,
+  metrics,
+  agentPresets,
+  nodeVersionContextLinks,
+  projects,
+  githubScanConfigs,
+  automationRuns,
+  repositories,
+  documentationSnapshots,
+  datasets,
+  datasetColumns,
+  analyticalDatabaseConfigs,
+  desktopQueryRequests,
+  notifications,
+  workItems,
+});
