@@ -40,7 +40,7 @@ export const tenantTables: ReadonlySet<string> = new Set(
 export function defineTenantQuery<
   Input extends ReadonlyJSONValue | undefined,
   Output extends ReadonlyJSONValue | undefined,
-  Table extends keyof SyncedSchema["tables"] & string,
+  Table extends keyof SyncedSchema["tables"],
   Row,
 >(
   args: z.ZodType<Output, Input>,
