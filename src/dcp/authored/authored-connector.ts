@@ -1,0 +1,56 @@
+/** What the connectors made from data have in common: their manifest, and fingerprints measured once. */
+import type { DcpConnectorManifest } from "../contract/connector-manifest.ts";
+import type { DcpFingerprint } from "../contract/fingerprint.ts";
+import type { DcpSourceDefinition } from "../contract/source-definition.ts";
+
+export interface AuthoredConnectorOptions<Source> {
+  readonly pluginId: string;
+  readonly pluginVersion: string;
+  readonly label: string;
+  readonly description?: string | undefined;
+  readonly auth: { readonly secretKeys: readonly string[] };
+  /** A decoded specification. */
+  readonly source: Source;
+}
+
+export function authoredConnectorManifest(
+  options: AuthoredConnectorOptions<unknown>,
+  source: DcpSourceDefinition,
+): DcpConnectorManifest {
+  const { pluginId, pluginVersion, label, description, auth } = options;
+  return {
+    protocolVersion: "dcp-source-v1",
+    connectorId: pluginId,
+    connectorVersion: pluginVersion,
+    label,
+    description,
+    trustTier: "local_user_trusted",
+    auth:
+      auth.secretKeys.length === 0
+        ? { type: "none" }
+        : { type: "inline", secretKeys: [...auth.secretKeys] },
+    sources: [source],
+  };
+}
+
+/**
+ * A host calls `fingerprint` and then `execute` with the same input object; the second takes
+ * over what the first measured. A copy of that object is measured again.
+ */
+export function rememberFingerprints<Input extends object, Context>(
+  measure: (input: Input, context: Context) => Promise<DcpFingerprint>,
+) {
+  const measured = new WeakMap<Input, DcpFingerprint>();
+  return {
+    measure: async (input: Input, context: Context): Promise<DcpFingerprint> => {
+      const fingerprint = await measure(input, context);
+      measured.set(input, fingerprint);
+      return fingerprint;
+    },
+    take: async (input: Input, context: Context): Promise<DcpFingerprint> => {
+      const fingerprint = measured.get(input);
+      measured.delete(input);
+      return fingerprint ?? measure(input, context);
+    },
+  };
+}

@@ -1,0 +1,7 @@
+/** One finding of a fixture run. */
+export interface FixtureCheck {
+  readonly checkId: string;
+  readonly status: "passed" | "failed" | "warning";
+  readonly message: string;
+  readonly details?: Readonly<Record<string, unknown>>;
+}

@@ -1,0 +1,55 @@
+/** Checks the SQL and the named parameters that the user of a Known-SQL source gives. */
+import type { DcpSqlParameters } from "../contract/local-sql-transport.ts";
+import { isJsonObject, ownMember } from "./json-object.ts";
+import { DcpAuthoredSqlRuntimeError } from "./runtime-errors.ts";
+
+export interface KnownSqlInput {
+  readonly sql: string;
+  /** The SQL refers to each by a colon and its name. */
+  readonly parameters: DcpSqlParameters;
+}
+
+export function normalizeKnownSqlInput(
+  { sqlField, parametersField }: { readonly sqlField: string; readonly parametersField: string },
+  input: unknown,
+): KnownSqlInput {
+  if (!isJsonObject(input)) refuse("Known SQL source input must be an object");
+
+  const sql = ownMember(input, sqlField);
+  if (typeof sql !== "string" || sql.trim() === "") {
+    refuse(`Input field ${sqlField} must contain SQL`);
+  }
+  if (holdsSqlTemplate(sql)) {
+    refuse("SQL templates are not allowed; use named parameters and a separate parameters object");
+  }
+
+  const parameters = ownMember(input, parametersField) ?? {};
+  if (!isJsonObject(parameters)) {
+    refuse(`Input field ${parametersField} must be a parameter object`);
+  }
+  for (const [name, value] of Object.entries(parameters)) {
+    if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) refuse(`Invalid SQL parameter name ${name}`);
+    if (!(Array.isArray(value) ? value.every(isScalar) : isScalar(value))) {
+      refuse(`SQL parameter ${name} has an unsupported value type`);
+    }
+  }
+  return { sql: sql.trim(), parameters: { ...parameters } as DcpSqlParameters };
+}
+
+/** Texts put into SQL would be read as SQL. */
+export function holdsSqlTemplate(sql: string): boolean {
+  return /\{\{|\}\}|\$\{/.test(sql);
+}
+
+function isScalar(value: unknown): boolean {
+  return (
+    value === null ||
+    typeof value === "string" ||
+    typeof value === "boolean" ||
+    Number.isFinite(value)
+  );
+}
+
+function refuse(message: string): never {
+  throw new DcpAuthoredSqlRuntimeError({ message });
+}
