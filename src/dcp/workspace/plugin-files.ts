@@ -410,10 +410,7 @@ async function walk(root: string, segments: readonly string[]): Promise<PluginFi
   const entries = await readdir(path, { withFileTypes: true });
   const link = entries.find((entry) => entry.isSymbolicLink());
   if (link) throw unsafePath("symbolic links are not allowed", root, join(path, link.name));
-  // Two names that the collator takes for equal keep the order of their characters.
-  const names = entries.map((entry) => entry.name).toSorted();
-  const found = await Promise.all(
-    names.toSorted(compareNames).map((name) => walk(root, [...segments, name])),
-  );
+  const names = entries.map((entry) => entry.name).toSorted(compareNames);
+  const found = await Promise.all(names.map((name) => walk(root, [...segments, name])));
   return found.flat();
 }
