@@ -54,8 +54,10 @@ import {
   NonEmptyText,
   nullable,
   optional,
+  PositiveInt,
 } from "../fields.ts";
 import { FirstTextResponseEvent } from "../first-text.ts";
+import { InvestigationContext } from "../investigation-evidence.ts";
 import {
   ChatResponseReviewConfig,
   ResponseCompletionRepairMessage,
@@ -185,6 +187,11 @@ export const AgentLifecycleRpcGroup = RpcGroup.make(
     payload: { agentId: AgentId, summary: Schema.String, visualizationId: optional(Schema.UUID) },
     success: Schema.Boolean,
     error: AgentCallError,
+  }),
+  Rpc.make("GetInvestigationContext", {
+    payload: { investigationId: Schema.UUID, sequence: PositiveInt },
+    success: nullable(InvestigationContext),
+    error: AgentRpcError,
   }),
   Rpc.make("GetAgentMessages", {
     payload: { agentId: AgentId },

@@ -17,6 +17,9 @@ import {
 import { AgentCallError, AgentRpcError } from "../errors.ts";
 import { AgentId, AnyJson, list, mapOf, nullable, optional } from "../fields.ts";
 
+/** Whether an artifact shows the data it was saved with or the latest. */
+const DataMode = Schema.Literal("snapshot", "latest");
+
 export const ReportVersionRef = Schema.Struct({
   reportId: Schema.String,
   versionId: Schema.String,
@@ -76,7 +79,7 @@ export const ArtifactDetail = Schema.Struct({
           code: Schema.String,
           description: optional(Schema.String),
           parameters: optional(mapOf(AnyJson)),
-          defaultDataMode: optional(Schema.Literal("snapshot", "latest")),
+          defaultDataMode: optional(DataMode),
         }),
       ),
       artifactItems: list(
@@ -100,7 +103,7 @@ export const ArtifactRuntime = Schema.Struct({
   description: nullable(Schema.String),
   code: Schema.String,
   parameters: mapOf(AnyJson),
-  defaultDataMode: Schema.Literal("snapshot", "latest"),
+  defaultDataMode: DataMode,
   visualizations: list(
     Schema.Struct({
       visualizationId: Schema.String,
@@ -224,7 +227,6 @@ export type ReportDagCache = typeof ReportDagCache.Type;
 const artifactVisualizations = list(
   Schema.Struct({ visualizationId: Schema.UUID, alias: optional(Schema.String) }),
 );
-const DataMode = Schema.Literal("snapshot", "latest");
 
 export const AgentReportRpcGroup = RpcGroup.make(
   Rpc.make("GetReportContext", {

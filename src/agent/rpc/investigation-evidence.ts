@@ -1,0 +1,455 @@
+/**
+ * What a step of an investigation found: the queries with their provenance, observed values and
+ * calculations, the brief and the report made of them, and the next step. Numbers that come from
+ * query results travel as text, so that none loses digits; computed statistics travel as numbers.
+ */
+import { Schema } from "effect";
+import {
+  CanonicalDateString,
+  MetricPercentModeSchema,
+  MetricSourceRevisionSchema,
+  MetricTimeGrainSchema,
+  MetricYAxisFormatSchema,
+} from "../../shared/metrics/metric-values.ts";
+import { AnyJson, list, mapOf, nullable, optional, PositiveInt } from "./fields.ts";
+import {
+  DecisionOptionId,
+  InvestigationComparisonRequest,
+  InvestigationDecisionBrief,
+  InvestigationMeasurementRequest,
+  InvestigationOperation,
+  InvestigationOutcome,
+  InvestigationPlan,
+  InvestigationPublicationContract,
+  InvestigationStoredResultRequest,
+  investigationText,
+  InvestigationText,
+} from "./investigation-requests.ts";
+
+const Unit = Schema.Literal("percent", "absolute");
+const RangeStatus = Schema.Literal(
+  "above",
+  "below",
+  "within",
+  "insufficient_history",
+  "data_missing",
+);
+const Baseline = Schema.Struct({ end: CanonicalDateString, gap: Schema.Literal(0, 1) });
+const Points = list(
+  Schema.Struct({
+    start: CanonicalDateString,
+    end: CanonicalDateString,
+    value: nullable(Schema.String),
+    sourceRowCount: Schema.String,
+    change: optional(Schema.Finite),
+    setAside: optional(Schema.Boolean),
+  }),
+).pipe(Schema.maxItems(26));
+
+/** How a measured change compares with the metric's own recent history. */
+export const InvestigationRecentRange = Schema.Struct({
+  lagDays: PositiveInt,
+  requestedPeriods: Schema.Int.pipe(Schema.between(6, 12)),
+  meanPer: nullable(Schema.Literal("day", "week")),
+  unit: Unit,
+  status: RangeStatus,
+  reference: Schema.Literal("typical", "unusual", "unknown"),
+  baseline: optional(Baseline),
+  change: nullable(Schema.Finite),
+  center: nullable(Schema.Finite),
+  lower: nullable(Schema.Finite),
+  upper: nullable(Schema.Finite),
+  surprise: nullable(Schema.Finite),
+  multiplier: nullable(Schema.Finite),
+  historyCount: Schema.NonNegativeInt,
+  historyHigh: nullable(Schema.Finite),
+  historyLow: nullable(Schema.Finite),
+  /** Periods that were left out of the history. */
+  setAside: list(
+    Schema.Struct({
+      title: InvestigationText,
+      kind: Schema.Literal("data_quality", "incident", "definition_change"),
+      start: Schema.String,
+      end: nullable(Schema.String),
+    }),
+  ).pipe(Schema.maxItems(8)),
+  points: Points,
+});
+export type InvestigationRecentRange = typeof InvestigationRecentRange.Type;
+
+export const InvestigationDecompositionPattern = Schema.Literal(
+  "concentrated",
+  "offsetting",
+  "proportional",
+  "mixed",
+  "unattributed",
+  "diffuse",
+);
+export type InvestigationDecompositionPattern = typeof InvestigationDecompositionPattern.Type;
+
+/** A change split by the groups of one dimension. */
+export const InvestigationDecomposition = Schema.Struct({
+  dimension: InvestigationText,
+  pattern: InvestigationDecompositionPattern,
+  totalChange: Schema.Finite,
+  lead: nullable(Schema.Struct({ key: nullable(Schema.String) })),
+  rateTotal: nullable(Schema.Finite),
+  mixTotal: nullable(Schema.Finite),
+  groups: list(
+    Schema.Struct({
+      key: nullable(Schema.String),
+      selected: nullable(Schema.Finite),
+      reference: nullable(Schema.Finite),
+      contribution: Schema.Finite,
+      rateEffect: nullable(Schema.Finite),
+      mixEffect: nullable(Schema.Finite),
+      baseShare: Schema.Finite,
+    }),
+  ).pipe(Schema.maxItems(49)),
+  requestedPeriods: Schema.Int.pipe(Schema.between(6, 12)),
+  baseline: optional(Baseline),
+  groupRanges: list(
+    Schema.Struct({
+      key: nullable(Schema.String),
+      status: RangeStatus,
+      unit: Unit,
+      change: nullable(Schema.Finite),
+      lower: nullable(Schema.Finite),
+      upper: nullable(Schema.Finite),
+      surprise: nullable(Schema.Finite),
+      historyCount: Schema.NonNegativeInt,
+      points: Points,
+    }),
+  ).pipe(Schema.maxItems(6)),
+  groupHistoryQuery: nullable(Schema.Struct({ queryId: InvestigationText, sql: Schema.String })),
+});
+export type InvestigationDecomposition = typeof InvestigationDecomposition.Type;
+
+/** How one measured value came about. */
+export const InvestigationMeasurementProvenance = Schema.Struct({
+  measurementId: InvestigationText,
+  metricId: InvestigationText,
+  metricVersionId: InvestigationText,
+  metricName: InvestigationText,
+  metricDescription: optional(nullable(Schema.String)),
+  metricDimensions: optional(list(InvestigationText)),
+  sourceRevision: MetricSourceRevisionSchema,
+  sourceSqlHash: InvestigationText,
+  sourceSnapshot: optional(
+    Schema.Struct({
+      runId: InvestigationText,
+      capturedAt: InvestigationText,
+      rowCount: Schema.NonNegativeInt,
+    }),
+  ),
+  expression: InvestigationText,
+  timeColumn: InvestigationText,
+  timeGrain: optional(MetricTimeGrainSchema),
+  request: InvestigationMeasurementRequest,
+  sourceRowCount: Schema.String,
+  title: InvestigationText,
+  unit: InvestigationText,
+  percentMode: optional(MetricPercentModeSchema),
+  valueFormat: optional(MetricYAxisFormatSchema),
+  population: InvestigationText,
+  periodLabel: InvestigationText,
+  comparison: nullable(InvestigationComparisonRequest),
+  operands: list(
+    Schema.Struct({
+      role: InvestigationText,
+      label: InvestigationText,
+      value: Schema.String,
+      context: InvestigationText,
+      request: InvestigationMeasurementRequest,
+      sourceRowCount: Schema.String,
+    }),
+  ).pipe(Schema.maxItems(2)),
+  recentRange: optional(InvestigationRecentRange),
+  decomposition: optional(InvestigationDecomposition),
+});
+export type InvestigationMeasurementProvenance = typeof InvestigationMeasurementProvenance.Type;
+
+/** One cell of one query result. */
+export const InvestigationObservationRef = Schema.Struct({
+  queryId: InvestigationText,
+  rowIndex: Schema.NonNegativeInt,
+  column: InvestigationText,
+});
+export type InvestigationObservationRef = typeof InvestigationObservationRef.Type;
+
+export const InvestigationCalculationMeaning = Schema.Union(
+  Schema.Struct({
+    kind: Schema.Literal("time_change"),
+    periodStartColumn: InvestigationText,
+    periodEndColumn: InvestigationText,
+  }),
+  Schema.Struct({ kind: Schema.Literal("proportion", "ratio", "difference") }),
+);
+export type InvestigationCalculationMeaning = typeof InvestigationCalculationMeaning.Type;
+
+export const InvestigationCalculation = Schema.Struct({
+  operation: InvestigationOperation,
+  /** Places in the list of observations. */
+  left: Schema.NonNegativeInt,
+  right: Schema.NonNegativeInt,
+  meaning: optional(InvestigationCalculationMeaning),
+});
+export type InvestigationCalculation = typeof InvestigationCalculation.Type;
+
+const ObservationIndexes = list(Schema.NonNegativeInt).pipe(Schema.maxItems(16));
+
+export const InvestigationBrief = Schema.Struct({
+  answer: investigationText(500),
+  implication: investigationText(300),
+  findings: list(
+    Schema.Struct({
+      statement: investigationText(320),
+      scope: investigationText(240),
+      observationIndexes: ObservationIndexes.pipe(Schema.minItems(1)),
+      calculationIndexes: list(Schema.NonNegativeInt).pipe(Schema.maxItems(8)),
+    }),
+  ).pipe(Schema.minItems(1), Schema.maxItems(3)),
+});
+export type InvestigationBrief = typeof InvestigationBrief.Type;
+
+export const InvestigationReportFinding = Schema.Struct({
+  measurementIndex: Schema.NonNegativeInt,
+  title: investigationText(160),
+  explanation: investigationText(500),
+  population: investigationText(300),
+  period: investigationText(240),
+  unit: investigationText(80),
+  limitation: investigationText(400),
+});
+export type InvestigationReportFinding = typeof InvestigationReportFinding.Type;
+
+export const InvestigationReport = Schema.Struct({
+  format: optional(Schema.Literal("measurement")),
+  answer: investigationText(800),
+  coverage: Schema.Literal("answered", "partial", "unanswered"),
+  scopeDifference: nullable(investigationText(500)),
+  unmeasuredMetrics: optional(list(InvestigationText).pipe(Schema.maxItems(10))),
+  nextAction: investigationText(300),
+  findings: list(InvestigationReportFinding).pipe(Schema.minItems(1), Schema.maxItems(4)),
+  headline: optional(investigationText(600)),
+  outcome: optional(InvestigationOutcome),
+  confidence: optional(
+    Schema.Struct({
+      level: Schema.Literal("high", "medium", "low"),
+      reason: investigationText(300),
+    }),
+  ),
+  /** Not compared with the options of the decision brief. */
+  implication: optional(
+    Schema.Struct({
+      favors: DecisionOptionId,
+      option: investigationText(80),
+      note: investigationText(200),
+    }),
+  ),
+});
+export type InvestigationReport = typeof InvestigationReport.Type;
+
+const ContextColumns = optional(list(InvestigationText).pipe(Schema.maxItems(3)));
+
+export const InvestigationEvidenceRequest = Schema.Union(
+  Schema.Struct({
+    operation: Schema.Literal("observation"),
+    observationIndex: Schema.NonNegativeInt,
+    contextColumns: ContextColumns,
+  }),
+  Schema.Struct({
+    queryId: InvestigationText,
+    dateColumn: nullable(InvestigationText),
+    operation: Schema.Literal("range", "distribution"),
+    column: InvestigationText,
+    groupColumn: nullable(InvestigationText),
+  }),
+  Schema.Struct({
+    queryId: InvestigationText,
+    dateColumn: InvestigationText,
+    operation: Schema.Literal("correlation"),
+    leftColumn: InvestigationText,
+    rightColumn: InvestigationText,
+  }),
+  Schema.Struct({
+    operation: Schema.Literal("comparison"),
+    calculationIndex: Schema.NonNegativeInt,
+    contextColumns: ContextColumns,
+  }),
+);
+export type InvestigationEvidenceRequest = typeof InvestigationEvidenceRequest.Type;
+
+/** One executed query with its result. */
+export const InvestigationMeasurement = Schema.Struct({
+  provenance: optional(InvestigationMeasurementProvenance),
+  request: InvestigationEvidenceRequest,
+  queryId: InvestigationText,
+  sql: Schema.String,
+  statement: InvestigationText,
+  scope: InvestigationText,
+  sourceCoverage: Schema.Literal("unknown"),
+  columns: list(InvestigationText),
+  inputRows: list(mapOf(AnyJson)).pipe(Schema.maxItems(100)),
+  sampleCount: Schema.NonNegativeInt,
+  excludedCount: Schema.NonNegativeInt,
+  value: nullable(Schema.String),
+  observedFrom: nullable(Schema.String),
+  observedThrough: nullable(Schema.String),
+  rows: list(
+    Schema.Struct({
+      label: InvestigationText,
+      value: Schema.String,
+      share: nullable(Schema.String),
+    }),
+  ).pipe(Schema.maxItems(100)),
+});
+export type InvestigationMeasurement = typeof InvestigationMeasurement.Type;
+
+export const InvestigationQuestion = Schema.Struct({
+  question: InvestigationText,
+  observationIndexes: ObservationIndexes,
+  nextTest: InvestigationText,
+});
+export type InvestigationQuestion = typeof InvestigationQuestion.Type;
+
+const Trigger = Schema.Literal("data_change", "scheduled", "continue", "review", "conclude");
+const RequestedResult = optional(nullable(InvestigationStoredResultRequest));
+
+/** Which fields of a next step go with its trigger. */
+export const InvestigationNextStep = Schema.Union(
+  Schema.Struct({
+    trigger: Schema.Literal("continue", "data_change"),
+    test: Schema.String,
+    reviewAt: Schema.Null,
+    requestedResult: Schema.typeSchema(InvestigationStoredResultRequest),
+  }),
+  Schema.Struct({
+    trigger: Schema.Literal("scheduled"),
+    test: Schema.String,
+    reviewAt: Schema.String,
+    requestedResult: Schema.typeSchema(InvestigationStoredResultRequest),
+  }),
+  Schema.Struct({
+    trigger: Schema.Literal("review", "conclude"),
+    test: Schema.String,
+    reviewAt: Schema.Null,
+    requestedResult: optional(Schema.Null),
+  }),
+);
+export type InvestigationNextStep = typeof InvestigationNextStep.Type;
+const isInvestigationNextStep = Schema.is(InvestigationNextStep);
+
+export const InvestigationEvidencePlan = Schema.Struct({
+  measurements: list(InvestigationEvidenceRequest).pipe(Schema.minItems(1), Schema.maxItems(4)),
+  observations: list(
+    Schema.Struct({ ...InvestigationObservationRef.fields, expectedValue: Schema.String }),
+  ).pipe(Schema.minItems(1), Schema.maxItems(16)),
+  calculations: list(InvestigationCalculation).pipe(Schema.maxItems(8)),
+  questions: list(InvestigationQuestion).pipe(Schema.minItems(1), Schema.maxItems(4)),
+  nextStep: Schema.Struct({
+    trigger: Trigger,
+    test: investigationText(300),
+    reviewAt: nullable(Schema.String),
+  }),
+});
+export type InvestigationEvidencePlan = typeof InvestigationEvidencePlan.Type;
+
+export const ReportedInvestigationEvidencePlan = Schema.Struct({
+  ...InvestigationEvidencePlan.fields,
+  report: InvestigationReport,
+});
+export type ReportedInvestigationEvidencePlan = typeof ReportedInvestigationEvidencePlan.Type;
+
+export const InvestigationFollowUp = Schema.Struct({
+  measurementIds: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(4)),
+  questions: list(
+    Schema.Struct({ question: investigationText(280), nextTest: investigationText(300) }),
+  ).pipe(Schema.minItems(1), Schema.maxItems(4)),
+  nextStep: Schema.Struct({
+    trigger: Trigger,
+    test: investigationText(300),
+    reviewAt: nullable(Schema.String),
+    requestedResult: RequestedResult,
+  }).pipe(
+    Schema.filter((step) => isInvestigationNextStep(step), {
+      message: () =>
+        "Automatic next tests require requestedResult. Scheduled tests require reviewAt, and other triggers require reviewAt=null. Review and conclude cannot carry requestedResult.",
+    }),
+  ),
+}).annotations({ parseOptions: { onExcessProperty: "error" } });
+export type InvestigationFollowUp = typeof InvestigationFollowUp.Type;
+
+export const InvestigationEvidence = Schema.Struct({
+  publicationContract: optional(InvestigationPublicationContract),
+  method: optional(Schema.Literal("governed")),
+  brief: optional(InvestigationBrief),
+  report: optional(InvestigationReport),
+  measurements: optional(
+    list(InvestigationMeasurement).pipe(Schema.minItems(1), Schema.maxItems(4)),
+  ),
+  observations: list(
+    Schema.Struct({
+      ...InvestigationObservationRef.fields,
+      value: Schema.String,
+      sourceRow: optional(mapOf(AnyJson)),
+      sql: Schema.String,
+      resultTruncated: Schema.Boolean,
+      resultRowCount: Schema.NonNegativeInt,
+    }),
+  ).pipe(Schema.maxItems(16)),
+  calculations: list(
+    Schema.Struct({ ...InvestigationCalculation.fields, value: nullable(Schema.String) }),
+  ).pipe(Schema.maxItems(8)),
+  questions: list(InvestigationQuestion).pipe(Schema.maxItems(4)),
+  limitations: list(InvestigationText).pipe(Schema.maxItems(6)),
+  /** Kept as it was recorded, without the rule of `InvestigationNextStep`. */
+  nextStep: Schema.Struct({
+    trigger: Trigger,
+    test: InvestigationText,
+    reviewAt: nullable(Schema.String),
+    requestedResult: RequestedResult,
+    plan: optional(InvestigationPlan),
+    admission: optional(Schema.Literal("not_admitted")),
+  }),
+  decisionBrief: optional(InvestigationDecisionBrief),
+  priorOutcomes: optional(
+    list(Schema.Struct({ sequence: PositiveInt, outcome: InvestigationOutcome })).pipe(
+      Schema.maxItems(20),
+    ),
+  ),
+  reportWithheld: optional(
+    list(Schema.Literal("headline", "implication")).pipe(Schema.maxItems(2)),
+  ),
+});
+export type InvestigationEvidence = typeof InvestigationEvidence.Type;
+
+/** One step of an investigation as it is handed to an agent. */
+export const InvestigationContext = Schema.Struct({
+  investigationId: Schema.UUID,
+  sequence: PositiveInt,
+  question: InvestigationText,
+  analyticalDatabaseId: Schema.UUID,
+  analysisAsOf: Schema.String,
+  evidence: InvestigationEvidence,
+});
+export type InvestigationContext = typeof InvestigationContext.Type;
+
+/** Names one step of an investigation. */
+export const InvestigationReference = Schema.Struct({
+  investigationId: Schema.UUID,
+  sequence: PositiveInt,
+});
+export type InvestigationReference = typeof InvestigationReference.Type;
+
+export function investigationReferenceKey(reference: InvestigationReference): string {
+  return `${reference.investigationId}:${reference.sequence}`;
+}
+
+export const MeasurementReadFlag = Schema.Literal("over_read_budget", "read_unchecked", "grain");
+export type MeasurementReadFlag = typeof MeasurementReadFlag.Type;
+
+export class InvalidMeasurementDisplay extends Schema.TaggedError<InvalidMeasurementDisplay>()(
+  "InvalidMeasurementDisplay",
+  { message: Schema.String },
+) {}

@@ -1,0 +1,556 @@
+/**
+ * What a step of an investigation is asked to find out: the measurements it plans, the result it
+ * will publish, what keeps it from running, and the business choice that its outcome would move.
+ * The evidence that a step records is described in investigation-evidence.ts.
+ */
+import { Schema } from "effect";
+import {
+  CanonicalDateString,
+  MetricSourceRevisionSchema,
+  MetricTimeGrainSchema,
+} from "../../shared/metrics/metric-values.ts";
+import { list, nullable, optional, PositiveInt } from "./fields.ts";
+
+/** Text of 1 to `maxLength` characters; white space around it is removed when it is read. */
+export const investigationText = (maxLength: number) =>
+  Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(maxLength));
+export const InvestigationText = investigationText(2_000).annotations({
+  identifier: "InvestigationText",
+});
+
+/** Refuses unknown fields, in all nested records too. */
+const strict = { parseOptions: { onExcessProperty: "error" } } as const;
+
+/** Only the pattern counts, so the 31st of February passes; `CanonicalDateString` refuses it. */
+const DateText = Schema.String.pipe(Schema.pattern(/^\d{4}-\d{2}-\d{2}$/));
+
+export const InvestigationMetricFilter = Schema.Struct({
+  field: InvestigationText,
+  value: Schema.Union(Schema.String, Schema.Number, Schema.Boolean, Schema.Null),
+}).annotations({
+  identifier: "InvestigationMetricFilter",
+  equivalence: () => (one, other) => one.field === other.field && Object.is(one.value, other.value),
+});
+export type InvestigationMetricFilter = typeof InvestigationMetricFilter.Type;
+
+const Filters = list(InvestigationMetricFilter).pipe(Schema.maxItems(8));
+
+/** One metric measured over one range of dates. */
+export const InvestigationMeasurementRequest = Schema.Struct({
+  metricId: InvestigationText,
+  start: DateText,
+  end: DateText,
+  filters: Filters,
+  groupBy: nullable(InvestigationText),
+}).annotations(strict);
+export type InvestigationMeasurementRequest = typeof InvestigationMeasurementRequest.Type;
+
+export const InvestigationOperation = Schema.Literal("difference", "relative_change", "ratio");
+export type InvestigationOperation = typeof InvestigationOperation.Type;
+
+export const InvestigationComparisonRequest = Schema.Struct({
+  left: InvestigationText,
+  right: InvestigationText,
+  operation: InvestigationOperation,
+}).annotations(strict);
+export type InvestigationComparisonRequest = typeof InvestigationComparisonRequest.Type;
+
+export const InvestigationCalendarWindow = Schema.Struct({
+  start: CanonicalDateString,
+  end: CanonicalDateString,
+  role: Schema.Literal("selected", "reference", "either", "event_start"),
+}).pipe(
+  Schema.filter(({ start, end }) => start < end, {
+    message: () => "A requested calendar window must end after its start.",
+  }),
+);
+export type InvestigationCalendarWindow = typeof InvestigationCalendarWindow.Type;
+
+/** What the user, or a step before, asked to test. */
+export const InvestigationRequestedAnalysis = Schema.Struct({
+  origin: optional(Schema.Literal("independent_next_test_v1")),
+  originalQuestion: InvestigationText,
+  nextTest: InvestigationText,
+  calendar: optional(
+    Schema.Struct({
+      analysisAsOf: InvestigationText,
+      windows: list(InvestigationCalendarWindow).pipe(Schema.maxItems(8)),
+    }),
+  ),
+  requiredMetrics: list(
+    Schema.Struct({
+      name: InvestigationText,
+      metricId: nullable(InvestigationText),
+      filters: nullable(Filters),
+    }),
+  ).pipe(Schema.minItems(1), Schema.maxItems(10)),
+  operation: nullable(InvestigationOperation),
+  operandDays: nullable(PositiveInt),
+  lagDays: nullable(Schema.NonNegativeInt),
+  operandMonths: optional(nullable(PositiveInt)),
+  lagMonths: optional(nullable(PositiveInt)),
+  minPairs: Schema.Int.pipe(Schema.between(0, 4)),
+  broadMetrics: list(
+    Schema.Struct({ name: InvestigationText, metricId: nullable(InvestigationText) }),
+  ).pipe(Schema.maxItems(10)),
+}).annotations(strict);
+export type InvestigationRequestedAnalysis = typeof InvestigationRequestedAnalysis.Type;
+
+/** The question of a step, and how far its result answers it. */
+const answeredQuestion = {
+  question: investigationText(500),
+  coverage: Schema.Literal("answered", "partial"),
+  remainingQuestion: nullable(investigationText(500)),
+};
+
+export const InvestigationObjective = Schema.Struct({
+  ...answeredQuestion,
+  /** The result that answers the question, by its place in the plan. */
+  result: Schema.Union(
+    Schema.Struct({
+      kind: Schema.Literal("level", "group"),
+      measurementIndex: Schema.NonNegativeInt,
+    }),
+    Schema.Struct({
+      kind: Schema.Literal("comparison"),
+      comparisonIndex: Schema.NonNegativeInt,
+    }),
+    Schema.Struct({
+      kind: Schema.Literal("related_changes"),
+      comparisonIndexes: list(Schema.NonNegativeInt).pipe(Schema.minItems(2), Schema.maxItems(3)),
+    }),
+    Schema.Struct({
+      kind: Schema.Literal("daily_related_changes"),
+      comparisonIndexes: list(Schema.NonNegativeInt).pipe(Schema.itemsCount(4)),
+    }),
+    Schema.Struct({ kind: Schema.Literal("movement"), comparisonIndex: Schema.NonNegativeInt }),
+    Schema.Struct({
+      kind: Schema.Literal("decomposition"),
+      comparisonIndex: Schema.NonNegativeInt,
+      decompositionIndex: Schema.NonNegativeInt,
+    }),
+  ),
+});
+export type InvestigationObjective = typeof InvestigationObjective.Type;
+
+export const InvestigationHistoryRequest = Schema.Struct({
+  periods: Schema.Int.pipe(Schema.between(6, 12)),
+  baseline: optional(Schema.Struct({ end: CanonicalDateString })),
+});
+export type InvestigationHistoryRequest = typeof InvestigationHistoryRequest.Type;
+
+export const InvestigationMetricIdentity = Schema.Struct({
+  metricId: InvestigationText,
+  metricVersionId: InvestigationText,
+  sourceRevision: MetricSourceRevisionSchema,
+  sourceSqlHash: InvestigationText,
+});
+export type InvestigationMetricIdentity = typeof InvestigationMetricIdentity.Type;
+
+export const InvestigationPublicationOutput = Schema.Struct({
+  ...InvestigationMetricIdentity.fields,
+  request: InvestigationMeasurementRequest,
+  comparison: nullable(
+    Schema.Struct({
+      operation: InvestigationOperation,
+      reference: InvestigationMeasurementRequest,
+    }),
+  ),
+  history: optional(InvestigationHistoryRequest),
+});
+export type InvestigationPublicationOutput = typeof InvestigationPublicationOutput.Type;
+
+/** What a step promises to publish. */
+export const InvestigationPublicationContract = Schema.Struct({
+  originalQuestion: InvestigationText,
+  requestedAnalysis: optional(InvestigationRequestedAnalysis),
+  objective: InvestigationObjective,
+  analysisAsOf: InvestigationText,
+  outputs: list(InvestigationPublicationOutput).pipe(Schema.minItems(1), Schema.maxItems(4)),
+});
+export type InvestigationPublicationContract = typeof InvestigationPublicationContract.Type;
+
+// Agents fill in result requests by the descriptions of their fields.
+const SelectedStart = DateText.annotations({
+  description:
+    "The first complete source day of the selected window; for an event, the first day on which it was in force.",
+});
+const metric = { metricId: InvestigationText, filters: Filters };
+/** Nothing enforces that exactly one of the two is given. */
+const length = {
+  dayCount: optional(
+    PositiveInt.annotations({
+      description:
+        "How many complete source calendar days the range has from its start on; 1 for a single day. Give it for every metric that is not tracked per month, and leave it out for one that is.",
+    }),
+  ),
+  monthCount: optional(
+    PositiveInt.annotations({
+      description:
+        "How many complete calendar months the range has from its start on, which must then be the 1st of a month. Only for a metric that is tracked per month, in place of dayCount.",
+    }),
+  ),
+};
+const window = {
+  selectedStart: SelectedStart,
+  windowDays: Schema.Literal(1, 7, 14, 28).annotations({
+    description:
+      "How many complete source days each window has. One day is compared with the same weekday a week earlier, a longer window with the window right before it.",
+  }),
+};
+const ComparedWith = Schema.Literal("previous_window", "baseline").annotations({
+  description:
+    "previous_window compares the selected window with the one right before it (for a single day, with the same weekday a week earlier): choose it to ask whether something changed since the last window. baseline compares it with the average of the four windows before it at the same spacing: choose it for the window of an event, a launch or a promotion, and to ask whether a window is unlike its recent normal.",
+});
+const BaselineEnd = CanonicalDateString.annotations({
+  description:
+    "The first day of the flagged window, as the allowed next step states it. Only for a next step that checks the window after a flagged one against the same baseline.",
+});
+const GroupBy = Schema.Trim.pipe(Schema.minLength(1));
+const Series = list(Schema.Struct(metric)).pipe(Schema.minItems(2), Schema.maxItems(3));
+
+const movement = { kind: Schema.Literal("movement"), ...metric, ...window };
+const decomposition = {
+  kind: Schema.Literal("decomposition"),
+  ...metric,
+  ...window,
+  groupBy: GroupBy,
+};
+const Level = Schema.Struct({
+  kind: Schema.Literal("level"),
+  ...metric,
+  start: DateText,
+  ...length,
+});
+const Group = Schema.Struct({
+  kind: Schema.Literal("group"),
+  ...metric,
+  start: DateText,
+  ...length,
+  groupBy: GroupBy,
+});
+const TimeComparison = Schema.Struct({
+  kind: Schema.Literal("time_comparison"),
+  ...metric,
+  selectedStart: SelectedStart,
+  referenceStart: DateText,
+  ...length,
+  operation: InvestigationOperation,
+});
+const SegmentComparison = Schema.Struct({
+  kind: Schema.Literal("segment_comparison"),
+  metricId: InvestigationText,
+  start: DateText,
+  ...length,
+  selectedFilters: Filters,
+  referenceFilters: Filters,
+  operation: InvestigationOperation,
+});
+
+export const InvestigationResultRequest = Schema.Struct({
+  ...answeredQuestion,
+  result: Schema.Union(
+    Schema.Struct({ ...movement, comparison: ComparedWith }),
+    Schema.Struct({ ...decomposition, comparison: ComparedWith }),
+    Level,
+    Group,
+    TimeComparison,
+    SegmentComparison,
+  ),
+}).annotations({ identifier: "InvestigationResultRequest" });
+export type InvestigationResultRequest = typeof InvestigationResultRequest.Type;
+
+const storedComparison = {
+  comparison: optional(ComparedWith),
+  baselineEnd: optional(BaselineEnd),
+};
+
+/** The result that a next step carries. It holds more kinds than can be asked for. */
+export const InvestigationStoredResultRequest = Schema.Struct({
+  ...answeredQuestion,
+  result: Schema.Union(
+    Schema.Struct({ ...movement, ...storedComparison }),
+    Schema.Struct({ ...decomposition, ...storedComparison }),
+    Level,
+    Group,
+    TimeComparison,
+    SegmentComparison,
+    Schema.Struct({
+      kind: Schema.Literal("related_changes"),
+      currentStart: DateText,
+      referenceStart: DateText,
+      dayCount: PositiveInt,
+      series: Series,
+    }),
+    Schema.Struct({
+      kind: Schema.Literal("daily_related_changes"),
+      lastSelectedDay: DateText.annotations({
+        description:
+          "The latest selected complete source day. The comparisons end on it and reach backward.",
+      }),
+      comparisonCount: Schema.Int.pipe(Schema.between(2, 4)),
+      series: Series,
+    }),
+  ),
+}).annotations({ identifier: "InvestigationStoredResultRequest" });
+export type InvestigationStoredResultRequest = typeof InvestigationStoredResultRequest.Type;
+
+/** The measurements and comparisons that a step will run. */
+export const InvestigationPlan = Schema.Struct({
+  observable: InvestigationText,
+  requestedAnalysis: optional(InvestigationRequestedAnalysis),
+  objective: optional(InvestigationObjective),
+  measurements: list(
+    Schema.Struct({
+      metricVersionId: InvestigationText,
+      request: InvestigationMeasurementRequest,
+    }),
+  ).pipe(Schema.minItems(1), Schema.maxItems(8)),
+  comparisons: list(
+    Schema.Struct({
+      /** Places in `measurements`. */
+      left: Schema.NonNegativeInt,
+      right: Schema.NonNegativeInt,
+      operation: InvestigationOperation,
+      history: optional(InvestigationHistoryRequest),
+    }),
+  ).pipe(Schema.maxItems(4)),
+}).annotations(strict);
+export type InvestigationPlan = typeof InvestigationPlan.Type;
+
+export const InvestigationPreparedTest = Schema.Struct({
+  identityCertificate: optional(
+    Schema.Struct({
+      subject: InvestigationText,
+      outputDigest: InvestigationText,
+      planDigest: InvestigationText,
+      reviewedSubjects: list(InvestigationText),
+    }),
+  ),
+  requestedResult: optional(InvestigationStoredResultRequest),
+  analysisAsOf: InvestigationText,
+  capabilityRevision: InvestigationText,
+  nextTest: InvestigationText,
+  plan: InvestigationPlan,
+  publicationContract: optional(InvestigationPublicationContract),
+});
+export type InvestigationPreparedTest = typeof InvestigationPreparedTest.Type;
+
+export const InvestigationMetricRequirement = Schema.Union(
+  Schema.Struct({
+    kind: Schema.Literal("chooseMetric"),
+    metricName: InvestigationText,
+    candidates: list(
+      Schema.Struct({ metricId: InvestigationText, displayName: InvestigationText }),
+    ).pipe(Schema.minItems(2)),
+  }),
+  Schema.Struct({
+    metricId: InvestigationText,
+    metricName: InvestigationText,
+    dimension: InvestigationText,
+  }),
+  Schema.Struct({
+    metricId: InvestigationText,
+    metricName: InvestigationText,
+    multiDayValues: Schema.Literal(true),
+  }),
+);
+export type InvestigationMetricRequirement = typeof InvestigationMetricRequirement.Type;
+
+/** What has to be defined before a step can measure. */
+export const InvestigationDefinitionRequirements = Schema.Struct({
+  analyticalDatabaseId: Schema.UUID,
+  checkedAt: InvestigationText,
+  capabilityRevision: InvestigationText,
+  aggregationRepairVerified: optional(Schema.Literal(true)),
+  explanation: InvestigationText,
+  requirements: list(InvestigationMetricRequirement).pipe(Schema.minItems(1), Schema.maxItems(10)),
+});
+export type InvestigationDefinitionRequirements = typeof InvestigationDefinitionRequirements.Type;
+
+export const InvestigationSourceFailure = Schema.Struct({
+  metricId: InvestigationText,
+  metricName: InvestigationText,
+  metricVersionId: InvestigationText,
+  sourceRevision: MetricSourceRevisionSchema,
+  reason: Schema.Literal("invalid_identifier"),
+});
+export type InvestigationSourceFailure = typeof InvestigationSourceFailure.Type;
+
+export const InvestigationRepairNeed = Schema.Union(
+  InvestigationDefinitionRequirements,
+  Schema.Struct({
+    kind: Schema.Literal("source_execution"),
+    analyticalDatabaseId: Schema.UUID,
+    checkedAt: InvestigationText,
+    capabilityRevision: InvestigationText,
+    explanation: InvestigationText,
+    failures: list(InvestigationSourceFailure).pipe(Schema.minItems(1), Schema.maxItems(10)),
+  }),
+);
+export type InvestigationRepairNeed = typeof InvestigationRepairNeed.Type;
+
+export const InvestigationAttemptCause = Schema.Literal(
+  "review_rejected",
+  "plan_rejected",
+  "incomplete",
+  "metric_changed",
+  "too_large",
+  "data_not_ready",
+  "review_unavailable",
+  "agent_error",
+  "time_limit",
+  "stopped",
+  "unknown",
+);
+export type InvestigationAttemptCause = typeof InvestigationAttemptCause.Type;
+
+/** Why a next test cannot run. */
+export const InvestigationTestBlocker = Schema.Union(
+  Schema.Struct({
+    kind: Schema.Literal("needs_other_metrics"),
+    metricNames: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(10)),
+  }),
+  Schema.Struct({
+    kind: Schema.Literal("test_not_prepared"),
+    unsupportedAnalysis: optional(Schema.Struct({ explanation: investigationText(600) })),
+  }),
+  Schema.Struct({
+    kind: Schema.Literal("no_source_value", "zero_reference"),
+    measurements: list(
+      Schema.Struct({
+        metricName: InvestigationText,
+        start: InvestigationText,
+        end: InvestigationText,
+        filters: Filters,
+        timeGrain: optional(MetricTimeGrainSchema),
+      }),
+    ).pipe(Schema.minItems(1), Schema.maxItems(6)),
+  }),
+  Schema.Struct({ kind: Schema.Literal("attempts_ended") }),
+  Schema.Struct({
+    kind: Schema.Literal("no_automatic_next_step"),
+    reason: optional(Schema.Literal("already_measured")),
+  }),
+  Schema.Struct({
+    kind: Schema.Literal("attempt_failed"),
+    attemptKey: InvestigationText,
+    cause: InvestigationAttemptCause,
+    reviewNotes: optional(list(investigationText(300)).pipe(Schema.maxItems(3))),
+  }),
+);
+export type InvestigationTestBlocker = typeof InvestigationTestBlocker.Type;
+
+export const InvestigationOutcome = Schema.Literal(
+  "above_typical",
+  "below_typical",
+  "within_typical",
+  "inconclusive",
+  "insufficient_history",
+  "reference_unusual",
+  "data_missing",
+  "no_unusual_change",
+  "segment_unusual",
+  "concentrated",
+  "offsetting",
+  "proportional",
+  "mixed",
+  "unattributed",
+  "diffuse",
+);
+export type InvestigationOutcome = typeof InvestigationOutcome.Type;
+
+export const DecisionOptionId = Schema.Literal("a", "b", "c");
+export type DecisionOptionId = typeof DecisionOptionId.Type;
+
+/** The business choice that a result would move. It is written before anything is measured. */
+export const InvestigationDecisionBrief = Schema.Struct({
+  /** What someone at the company can do, as a choice between the options. "Monitor" is none. */
+  choice: investigationText(200),
+  /** The role that would make the choice. */
+  owner: investigationText(60),
+  options: list(Schema.Struct({ id: DecisionOptionId, label: investigationText(80) })).pipe(
+    Schema.minItems(2),
+    Schema.maxItems(3),
+  ),
+  /** The metric that the choice is meant to move. */
+  stakeMetricId: InvestigationText,
+  /** The smallest change of that metric which would move the choice. */
+  materiality: Schema.Struct({
+    unit: Schema.Literal("percent", "absolute"),
+    value: Schema.Finite.pipe(Schema.positive()),
+  }),
+  /** Where it shows that the decision matters, with the source's exact words. */
+  grounding: Schema.Struct({
+    kind: Schema.Literal(
+      "shared_question",
+      "customer_report",
+      "favorite_metric",
+      "company_context",
+      "pulse",
+    ),
+    ref: investigationText(200),
+    quote: investigationText(200),
+  }),
+  rule: list(
+    Schema.Struct({
+      outcome: InvestigationOutcome,
+      favors: DecisionOptionId,
+      note: investigationText(200),
+    }),
+  ).pipe(Schema.minItems(2), Schema.maxItems(8)),
+  screenedWindow: optional(Schema.Struct({ start: CanonicalDateString, end: CanonicalDateString })),
+}).pipe(
+  Schema.filter(
+    ({ options, rule }) => {
+      const offered = new Set(options.map(({ id }) => id));
+      const favored = new Set(rule.map(({ favors }) => favors));
+      return (
+        offered.size === options.length &&
+        new Set(rule.map(({ outcome }) => outcome)).size === rule.length &&
+        favored.isSubsetOf(offered) &&
+        favored.size > 1
+      );
+    },
+    {
+      message: () =>
+        "Options need distinct ids, each outcome may appear once, every rule must favor a listed option, and at least two outcomes must favor different options.",
+    },
+  ),
+);
+export type InvestigationDecisionBrief = typeof InvestigationDecisionBrief.Type;
+
+export const InvestigationProposal = Schema.Struct({
+  question: InvestigationText,
+  reason: InvestigationText,
+  metricIds: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(10)),
+  sourcePulseIds: list(Schema.UUID).pipe(Schema.maxItems(8)),
+  decisionBrief: optional(InvestigationDecisionBrief),
+  valueScore: optional(Schema.Finite),
+});
+export type InvestigationProposal = typeof InvestigationProposal.Type;
+
+export const InvestigationEndState = Schema.Literal(
+  "concluded",
+  "superseded",
+  "stopped",
+  "stalled",
+);
+export type InvestigationEndState = typeof InvestigationEndState.Type;
+
+export const InvestigationStatus = Schema.Literal(
+  "investigating",
+  "waiting",
+  "revisit",
+  "review",
+  "failed",
+  "needs_definition",
+  "needs_source_repair",
+  "closed",
+);
+export type InvestigationStatus = typeof InvestigationStatus.Type;
+
+export class InvestigationResearchRejected extends Schema.TaggedError<InvestigationResearchRejected>()(
+  "InvestigationResearchRejected",
+  { message: Schema.String, reviewNotes: optional(list(Schema.String)) },
+) {}

@@ -1,0 +1,221 @@
+/**
+ * The agent skills that the system knows by itself, and what a custom skill must be like to stand
+ * beside them. The id of a built-in skill is also the name of its folder in the application.
+ */
+import { Schema } from "effect";
+
+export const coreSkillIds = [
+  "conversion-analysis",
+  "data-connector-protocol",
+  "forecasting",
+  "growth-accounting",
+  "plan",
+  "product-analytics",
+  "kelto-artifacts",
+  "kelto-dataset",
+  "kelto-docs",
+  "kelto-flow",
+  "kelto-metrics",
+  "kelto-node",
+  "kelto-query",
+  "kelto-triggers",
+  "kelto-visualization",
+  "xmr-analysis",
+] as const;
+export const automationSkillIds = ["kelto-automations"] as const;
+export const integrationSkillIds = [
+  "lark",
+  "looker",
+  "metabase",
+  "notion",
+  "slack",
+  "kelto-org-email",
+] as const;
+/** No agent gets these skills or Amplitude's, but their ids are taken. */
+export const connectorSkillIds = ["hubspot", "netsuite"] as const;
+export const amplitudeSkillIds = ["amplitude"] as const;
+
+export const allBuiltInSkillIds = [
+  ...coreSkillIds,
+  ...automationSkillIds,
+  ...integrationSkillIds,
+  ...connectorSkillIds,
+  ...amplitudeSkillIds,
+] as const;
+export type BuiltInSkillId = (typeof allBuiltInSkillIds)[number];
+
+export const SkillCatalogGroup = Schema.Literal("general", "kelto", "apps");
+export type SkillCatalogGroup = typeof SkillCatalogGroup.Type;
+
+// Maps, not objects: any id may be looked up, and "constructor" is one that a custom skill can have.
+export const skillCatalogGroups: ReadonlyMap<string, SkillCatalogGroup> = new Map<
+  BuiltInSkillId,
+  SkillCatalogGroup
+>([
+  ["conversion-analysis", "general"],
+  ["data-connector-protocol", "kelto"],
+  ["forecasting", "general"],
+  ["growth-accounting", "general"],
+  ["plan", "general"],
+  ["product-analytics", "general"],
+  ["kelto-artifacts", "kelto"],
+  ["kelto-dataset", "kelto"],
+  ["kelto-docs", "kelto"],
+  ["kelto-flow", "kelto"],
+  ["kelto-metrics", "kelto"],
+  ["kelto-node", "kelto"],
+  ["kelto-query", "kelto"],
+  ["kelto-triggers", "kelto"],
+  ["kelto-visualization", "kelto"],
+  ["xmr-analysis", "general"],
+  ["kelto-automations", "kelto"],
+  ["lark", "apps"],
+  ["looker", "apps"],
+  ["metabase", "apps"],
+  ["notion", "apps"],
+  ["slack", "apps"],
+  ["kelto-org-email", "apps"],
+  ["hubspot", "apps"],
+  ["netsuite", "apps"],
+  ["amplitude", "apps"],
+]);
+
+export const skillDisplayNames: ReadonlyMap<string, string> = new Map<BuiltInSkillId, string>([
+  ["conversion-analysis", "Conversion Analysis"],
+  ["data-connector-protocol", "Data Connector"],
+  ["forecasting", "Forecasting"],
+  ["growth-accounting", "Growth Accounting"],
+  ["plan", "Plan"],
+  ["product-analytics", "Product Analytics"],
+  ["kelto-artifacts", "Kelto Artifacts"],
+  ["kelto-dataset", "Kelto Dataset"],
+  ["kelto-docs", "Kelto Docs"],
+  ["kelto-flow", "Kelto Flow"],
+  ["kelto-metrics", "Kelto Metrics"],
+  ["kelto-node", "Kelto Node"],
+  ["kelto-query", "Kelto Query"],
+  ["kelto-triggers", "Kelto Triggers"],
+  ["kelto-visualization", "Kelto Visualization"],
+  ["xmr-analysis", "XMR Analysis"],
+  ["kelto-automations", "Kelto Automations"],
+  ["lark", "Lark"],
+  ["looker", "Looker"],
+  ["metabase", "Metabase"],
+  ["notion", "Notion"],
+  ["slack", "Slack"],
+  ["kelto-org-email", "Organization Email Drafts"],
+  ["hubspot", "HubSpot"],
+  ["netsuite", "NetSuite"],
+]);
+
+/** Retired ids, which still stand for a current skill. */
+export const skillIdAliases: ReadonlyMap<string, BuiltInSkillId> = new Map([
+  ["kelto-kapp", "kelto-artifacts"],
+  ["kelto-element-tree", "kelto-artifacts"],
+  ["kelto-email", "kelto-org-email"],
+]);
+
+/** No custom skill may take one of these ids. */
+export const reservedSkillIds: ReadonlySet<string> = new Set([
+  ...allBuiltInSkillIds,
+  ...skillIdAliases.keys(),
+]);
+
+/** The built-in commands of the chat composer. */
+export const reservedCommandIds: ReadonlySet<string> = new Set(["model", "database"]);
+
+export function isReservedCommandId(id: string): boolean {
+  return reservedCommandIds.has(id);
+}
+
+/** The key of `CliSkillAvailability` that says whether an integration's skill can be used. */
+export function skillAvailabilityKey<Id extends string>(id: Id): SkillAvailabilityKey<Id> {
+  return (id === "kelto-org-email" ? "kelto-email" : id) as SkillAvailabilityKey<Id>;
+}
+type SkillAvailabilityKey<Id extends string> = Id extends "kelto-org-email" ? "kelto-email" : Id;
+
+export const SkillInvocationMode = Schema.Literal("skill", "command");
+export type SkillInvocationMode = typeof SkillInvocationMode.Type;
+
+export function skillInvocationMode(skill: {
+  readonly invocationMode?: SkillInvocationMode | undefined;
+}): SkillInvocationMode {
+  return skill.invocationMode ?? "skill";
+}
+
+export const skillIdPattern = /^[a-z0-9][a-z0-9-]{0,63}$/;
+
+/** A person corrects these records, so every problem is named, not the first alone. */
+const everyProblem = { parseOptions: { errors: "all" } } as const;
+/** Unlike a plain optional field this one adds no second problem for the same value. */
+const absent = { exact: true } as const;
+
+const trimmedText = (maxLength: number) =>
+  Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(maxLength));
+
+const SkillId = trimmedText(64).pipe(
+  Schema.pattern(skillIdPattern, {
+    message: () => "Skill IDs must be kebab-case (lowercase letters, numbers, and hyphens).",
+  }),
+);
+
+export const CustomAgentSkill = Schema.Struct({
+  id: SkillId.pipe(
+    Schema.filter((id) => !reservedSkillIds.has(id), {
+      message: () => "Skill ID collides with a built-in skill.",
+    }),
+  ),
+  description: Schema.optionalWith(Schema.Trim, absent),
+  content: trimmedText(25_000),
+  invocationMode: Schema.optionalWith(SkillInvocationMode, absent),
+})
+  .pipe(
+    Schema.filter((skill) =>
+      skillInvocationMode(skill) === "command" && isReservedCommandId(skill.id)
+        ? { path: ["id"], message: "Command ID is reserved for a built-in composer command." }
+        : undefined,
+    ),
+  )
+  .annotations(everyProblem);
+export type CustomAgentSkill = typeof CustomAgentSkill.Type;
+
+export const CustomAgentSkills = Schema.Array(CustomAgentSkill)
+  .pipe(Schema.maxItems(50), Schema.filter(repeatedIds))
+  .annotations(everyProblem);
+export type CustomAgentSkills = typeof CustomAgentSkills.Type;
+
+export const SkillSource = Schema.Literal("builtin", "integration", "user-custom", "org-custom");
+export type SkillSource = typeof SkillSource.Type;
+
+/** A skill in the catalogue of one agent. */
+export const SkillCatalogEntry = Schema.Struct({
+  id: SkillId,
+  name: trimmedText(120),
+  description: Schema.optionalWith(Schema.Trim, absent),
+  source: SkillSource,
+  /** Built-in and integration skills have one. */
+  catalogGroup: Schema.optionalWith(SkillCatalogGroup, absent),
+  /** Custom skills carry theirs. */
+  invocationMode: Schema.optionalWith(SkillInvocationMode, absent),
+}).annotations(everyProblem);
+export type SkillCatalogEntry = typeof SkillCatalogEntry.Type;
+
+/** A skill that a request or a text names. */
+export const SkillMention = Schema.Struct({
+  id: trimmedText(64),
+  displayName: trimmedText(128),
+}).annotations(everyProblem);
+export type SkillMention = typeof SkillMention.Type;
+
+export const SkillMentions = Schema.Array(SkillMention)
+  .pipe(Schema.maxItems(50))
+  .annotations(everyProblem);
+export type SkillMentions = typeof SkillMentions.Type;
+
+function repeatedIds(skills: readonly { readonly id: string }[]) {
+  return skills.flatMap(({ id }, index) =>
+    skills.findIndex((skill) => skill.id === id) < index
+      ? [{ path: [index, "id"], message: `Duplicate skill id: ${id}` }]
+      : [],
+  );
+}
