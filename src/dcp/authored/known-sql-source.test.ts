@@ -1,0 +1,199 @@
+import { describe, expect, it } from "vitest";
+import type { DcpLocalSqlTransportRequest } from "../contract/local-sql-transport.ts";
+import { sqlSource } from "../testing/sample-sources.ts";
+import { runKnownSqlFixture } from "./known-sql-fixture.ts";
+import { createKnownSqlSourceConnector } from "./known-sql-source.ts";
+
+const now = new Date("2026-05-01T00:00:00.000Z");
+
+function connect(members: object = {}) {
+  const source = sqlSource(members);
+  const options = { pluginId: "shop", pluginVersion: "1.0.0", label: "Shop", auth: source.auth };
+  return createKnownSqlSourceConnector({ ...options, source });
+}
+
+/** A transport that answers every request alike and keeps what it was asked. */
+function transport(answer: object = {}) {
+  const asked: DcpLocalSqlTransportRequest[] = [];
+  const localSqlTransport = async (request: DcpLocalSqlTransportRequest) => {
+    asked.push(request);
+    return { rows: [], fields: [], diagnostics: [], ...answer };
+  };
+  return { asked, context: { now, capabilities: { localSqlTransport } } };
+}
+
+describe("input", () => {
+  it("is SQL and named parameters, and nothing else", () => {
+    const connector = connect();
+    const input = connector.normalizeInput({
+      sql: " select :B, :a ",
+      parameters: { a: [1, "x", null], B: true },
+      other: 1,
+    });
+    expect(input).toEqual({ sql: "select :B, :a", parameters: { a: [1, "x", null], B: true } });
+    expect(connector.render(input)).toBe(
+      '{"engine":"postgres","parameterNames":["B","a"],"policyId":"lake","sql":"select :B, :a"}',
+    );
+    expect(connector.normalizeInput({ sql: "select 1", parameters: null }).parameters).toEqual({});
+  });
+
+  it.each([
+    [[], "Known SQL source input must be an object"],
+    [{ sql: " " }, "Input field sql must contain SQL"],
+    [
+      { sql: "select '${day}'" },
+      "SQL templates are not allowed; use named parameters and a separate parameters object",
+    ],
+    [{ sql: "select 1", parameters: [] }, "Input field parameters must be a parameter object"],
+    [{ sql: "select 1", parameters: { "1a": 1 } }, "Invalid SQL parameter name 1a"],
+    [{ sql: "select 1", parameters: { a: {} } }, "SQL parameter a has an unsupported value type"],
+    [
+      { sql: "select 1", parameters: { a: [[1]] } },
+      "SQL parameter a has an unsupported value type",
+    ],
+  ])("%j is refused", (input, message) => {
+    expect(() => connect().normalizeInput(input)).toThrow(message);
+  });
+});
+
+describe("execute", () => {
+  const input = { sql: "select 1", parameters: {} };
+  const rows = [{ a: 1 }, { a: 2 }, { a: 3 }];
+
+  it("asks for no more rows than the source allows, and tells when there were more", async () => {
+    const { asked, context } = transport({
+      rows,
+      fields: [{ name: "a", nativeType: "int4", type: "integer" }],
+    });
+    const result = await connect({ maxRowsPerExecution: 2 }).execute(input, context, { limit: 5 });
+    expect(asked).toEqual([
+      {
+        operation: "execute",
+        policyId: "lake",
+        engine: "postgres",
+        pluginId: "shop",
+        sourceKey: "sales",
+        ...input,
+        limit: 2,
+      },
+    ]);
+    expect(result.rows).toEqual(rows.slice(0, 2));
+    expect(result.schema.fields).toMatchObject([{ name: "a", type: "integer" }]);
+    expect(result.metadata?.diagnostics).toMatchObject({ truncated: true });
+  });
+
+  it("tells when the host cut the rows", async () => {
+    const cut = { code: "DcpLocalSqlRowsTruncated", message: "Cut", severity: "warning" };
+    const { context } = transport({ diagnostics: [cut] });
+    const { metadata } = await connect().execute(input, context);
+    expect(metadata?.diagnostics).toMatchObject({ truncated: true, transportDiagnostics: [cut] });
+  });
+
+  it.each([
+    [{ type: "snapshot" }, "strong", "snapshot:v1", "select 1"],
+    [
+      { type: "watermark", sql: "select max(day)", parameters: {} },
+      "weak",
+      "watermark:v1",
+      "select max(day)",
+    ],
+  ])("measures %j before the query, once", async (fingerprint, strength, keyPart, sql) => {
+    const { asked, context } = transport({ fingerprintValue: "v1" });
+    const connector = connect({ fingerprint });
+    await connector.fingerprint(input, context);
+    const result = await connector.execute(input, context);
+    expect(asked.map((request) => [request.operation, request.sql])).toEqual([
+      ["fingerprint", sql],
+      ["execute", "select 1"],
+    ]);
+    expect(result.fingerprint).toMatchObject({ strength });
+    expect(result.fingerprint.keyParts).toEqual([
+      "engine:postgres",
+      "policy:lake",
+      "source:sales",
+      'query:{"parameters":{},"sql":"select 1"}',
+      keyPart,
+    ]);
+    await expect(connector.fingerprint(input, transport().context)).rejects.toThrow(
+      `Local SQL policy lake did not return a ${fingerprint.type} fingerprint`,
+    );
+  });
+
+  it("needs the host's transport", async () => {
+    await expect(connect().execute(input, { now })).rejects.toThrow(
+      "Known SQL source requires the host-owned local SQL transport capability; cloud execution is unavailable",
+    );
+    await expect(
+      connect({ features: { schemaDiscovery: false, dryRun: false } }).inferSchema(input, { now }),
+    ).rejects.toThrow("Schema discovery is not supported by local SQL source sales");
+  });
+});
+
+describe("runKnownSqlFixture", () => {
+  const response = { rows: [{ a: 1 }], fields: [], diagnostics: [], fingerprintValue: "v1" };
+  const exchange = (operation: "execute" | "fingerprint") => ({
+    operation,
+    expectedSql: "select 1",
+    expectedParameters: {},
+    response,
+  });
+  const keyParts = [
+    "engine:postgres",
+    "policy:lake",
+    "source:sales",
+    'query:{"parameters":{},"sql":"select 1"}',
+    "snapshot:v1",
+  ];
+  const fixture = {
+    version: "1.0.0" as const,
+    now: now.toISOString(),
+    input: { sql: "select 1" },
+    exchanges: [exchange("fingerprint"), exchange("execute")] as const,
+    expected: {
+      normalizedInput: { sql: "select 1", parameters: {} },
+      rows: [{ a: 1 }],
+      schema: { fields: [] },
+      fingerprint: { strength: "strong" as const, keyParts },
+    },
+  };
+  const source = sqlSource({ fingerprint: { type: "snapshot" } });
+
+  it("checks what the source made of the recorded answers", async () => {
+    const recorded = await runKnownSqlFixture({ source, fixture });
+    expect(recorded.diagnostics.map(({ status }) => status)).toEqual(Array(4).fill("passed"));
+
+    const { diagnostics } = await runKnownSqlFixture({
+      source,
+      fixture: {
+        ...fixture,
+        exchanges: [...fixture.exchanges, exchange("execute")],
+        expected: { ...fixture.expected, rows: [] },
+      },
+    });
+    expect(diagnostics.filter(({ status }) => status === "failed")).toEqual([
+      {
+        checkId: "authored-sql.rows.sales",
+        status: "failed",
+        message: "Known SQL rows match the fixture contract.",
+      },
+      {
+        checkId: "authored-sql.exchanges.sales",
+        status: "failed",
+        message: "Fixture left 1 transport exchanges unused.",
+      },
+    ]);
+  });
+
+  it.each([
+    [
+      { exchanges: [exchange("execute"), exchange("fingerprint")] as const },
+      "Local SQL fixture expected execute select 1",
+    ],
+    [{ exchanges: [exchange("fingerprint")] as const }, "Unexpected local SQL transport request 2"],
+    [{ now: "yesterday" }, "Known-SQL fixture now must be an ISO timestamp"],
+  ])("%# a recording that cannot be replayed fails", async (members, message) => {
+    await expect(
+      runKnownSqlFixture({ source, fixture: { ...fixture, ...members } }),
+    ).rejects.toThrow(message);
+  });
+});

@@ -1,0 +1,36 @@
+import { expect, it } from "vitest";
+import { apiSource, sqlSource } from "../testing/sample-sources.ts";
+
+const request = (url: string) => () =>
+  apiSource({ request: { url, method: "GET", query: {}, headers: {} } });
+
+it.each<[broken: () => unknown, message: string]>([
+  [request("http://api.shop.test/"), "Authored source request.url must be an HTTPS URL"],
+  [request("{{input.url}}"), "Authored source request.url must be an HTTPS URL"],
+  [
+    request("https://{{input.shop}}.shop.test/"),
+    "Authored source request.url must use a static host for sandbox network permissions",
+  ],
+  [
+    request("HTTPS://api.shop.test/"),
+    "Authored source request.url must use a static host for sandbox network permissions",
+  ],
+  [
+    () =>
+      apiSource({
+        incremental: { supported: true, cursorInputField: "since", cursorOutputPath: "next" },
+      }),
+    "Incremental sources require cursorInputField, cursorOutputPath, and a matching declared input field",
+  ],
+  [() => apiSource({ sourceKey: "../orders" }), '["sourceKey"]'],
+  [
+    () => sqlSource({ query: { sqlField: "sql", parametersField: "sql" } }),
+    "sqlField and parametersField must be different",
+  ],
+  [
+    () => sqlSource({ fingerprint: { type: "watermark", sql: "select '${day}'", parameters: {} } }),
+    "Watermark SQL must use named parameters, not template interpolation",
+  ],
+])("%# a broken specification is refused with the rule", (broken, message) => {
+  expect(broken).toThrow(message);
+});
