@@ -1,18 +1,32 @@
 /** Opens addresses in the user's own browser or mail client. */
-import { execFile } from "node:child_process";
-import { promisify } from "node:util";
+import { spawn } from "node:child_process";
 
 const ALLOWED = ["http:", "https:", "mailto:"];
-/** The command waits for some browsers until they are open, and for a few until they are closed. */
-const OPEN_MS = 15_000;
+/** The command fails soon or not at all: with some browsers it runs until they are closed. */
+const FAILURE_MS = 5_000;
 
 /** Fails when nothing could be opened. */
 export async function openExternally(url: string): Promise<void> {
+  const address = checkExternalUrl(url);
+  const command = process.platform === "darwin" ? "open" : "xdg-open";
+  // One argument, no command line: nothing in the address can become a command.
+  const opening = spawn(command, [address], { stdio: "ignore", detached: true });
+  opening.unref(); // the user's browser stays when the application ends
+  await new Promise<void>((resolve, reject) => {
+    opening.on("error", reject);
+    opening.on("exit", (code) => {
+      if (code === 0) resolve();
+      else reject(new Error(`Nothing could open this address (${command} answered ${code})`));
+    });
+    setTimeout(resolve, FAILURE_MS).unref();
+  });
+}
+
+/** Answers the address in its usual form; fails for one that must not reach another program. */
+export function checkExternalUrl(url: string): string {
   const { protocol, href } = new URL(url);
   if (!ALLOWED.includes(protocol)) {
     throw new Error(`Addresses with "${protocol}" are not opened outside the application`);
   }
-  const command = process.platform === "darwin" ? "open" : "xdg-open";
-  // One argument, no command line: nothing in the address can become a command.
-  await promisify(execFile)(command, [href], { timeout: OPEN_MS });
+  return href;
 }
