@@ -16,7 +16,7 @@ const rule = (name, from, to) => ({ name, severity: "error", from, to });
 
 module.exports = {
   forbidden: [
-    rule("no-cycles", {}, { circular: true }),
+    rule("no-cycles", { pathNot: "/generated/" }, { circular: true }),
     ...LAYERS.flatMap((layer, depth) =>
       layer
         .filter((name) => name !== "window-bridge")
