@@ -9,6 +9,8 @@ export interface BuildSettings {
   readonly makerSecondDomain: string;
   /** The product's web domain; its `auth`, `clerk` and `docs` sub-domains are special. */
   readonly productDomain: string;
+  /** Where crash reports go (a DSN); empty for none. */
+  readonly crashReportDsn: string;
 }
 
 /** Put in place by the bundler; absent when the sources run as they are. */
@@ -18,5 +20,6 @@ export const buildSettings: BuildSettings = {
   makerDomain: "halvex.example",
   makerSecondDomain: "halvex-labs.example",
   productDomain: "kelto.example",
+  crashReportDsn: "",
   ...(typeof KELTO_BUILD_SETTINGS === "undefined" ? {} : KELTO_BUILD_SETTINGS),
 };

@@ -1,0 +1,28 @@
+/**
+ * Crash reports of a helper process. Its entry file calls this before anything else. The main process
+ * decides through the environment, and the client is loaded only when it will be used.
+ */
+import {
+  crashReportDataCollection,
+  crashReportDsn,
+  crashReportTracesSampleRate,
+} from "../crash-report-settings.ts";
+
+export async function startCrashReporting(env: NodeJS.ProcessEnv = process.env): Promise<void> {
+  if (env["SENTRY_ENABLED"] !== "1") return;
+  const process = env["SENTRY_PROCESS"] ?? "utility-warehouse";
+  const Sentry = await import("@sentry/node");
+  Sentry.init({
+    dsn: crashReportDsn,
+    ...(env["SENTRY_RELEASE"] === undefined ? {} : { release: env["SENTRY_RELEASE"] }),
+    environment: env["SENTRY_ENVIRONMENT"] || "production",
+    tracesSampleRate: crashReportTracesSampleRate,
+    dataCollection: crashReportDataCollection,
+    initialScope: { tags: { process } },
+    beforeSendLog: (log) => ({ ...log, attributes: { ...log.attributes, process } }),
+    integrations: (defaults) => [
+      ...defaults.filter(({ name }) => name !== "VercelAI"),
+      Sentry.consoleLoggingIntegration({ levels: ["warn", "error"] }),
+    ],
+  });
+}

@@ -1,0 +1,114 @@
+import { fileURLToPath } from "node:url";
+import { RpcClient } from "@effect/rpc";
+import { describe, expect, it } from "@effect/vitest";
+import { Cause, Effect, Exit, Fiber, Layer, TestClock } from "effect";
+import { startHelper } from "../../platform/chromium/helper-process.ts";
+import type { HelperProcess } from "../../platform/desktop.ts";
+import { createPortPair } from "../../platform/ports.ts";
+import { layerUtilityProcessWorker } from "./worker.ts";
+import { TestCalls } from "./testing/calls.ts";
+
+const SCRIPT = fileURLToPath(new URL("./testing/calls-helper.ts", import.meta.url));
+
+const started: HelperProcess[] = [];
+const exits: number[] = [];
+
+function start(script = SCRIPT): HelperProcess {
+  const helper = startHelper({ script, serviceName: "Test", env: {} });
+  started.push(helper);
+  helper.on("exit", (code) => exits.push(code));
+  let isGreeted = false;
+  helper.on("message", () => {
+    if (isGreeted) return;
+    isGreeted = true;
+    const [port, given] = createPortPair();
+    port.on("message", (asked) => {
+      const { id, question } = asked as { id: string; question: string };
+      port.postMessage({ id, result: `${question}: yes (${id})` });
+    });
+    port.start();
+    helper.postMessage({ kind: "test-bridge-port" }, [given]);
+  });
+  return helper;
+}
+
+const connect = (starter: () => HelperProcess = start) =>
+  RpcClient.layerProtocolWorker({ size: 1, concurrency: 100 }).pipe(
+    Layer.provide(layerUtilityProcessWorker(starter)),
+    Layer.build,
+    Effect.flatMap((protocol) => Effect.provide(RpcClient.make(TestCalls), protocol)),
+  );
+
+const until = (isTrue: () => boolean) =>
+  Effect.promise(() => expect.poll(isTrue, { timeout: 10_000 }).toBe(true));
+
+describe("the connection to a helper process", () => {
+  it.scoped("carries many calls at once, and one that breaks disturbs no other", () =>
+    Effect.gen(function* () {
+      const client = yield* connect();
+      const waiting = yield* Effect.fork(client.WaitForRelease());
+      const broken = yield* Effect.exit(client.Break());
+      expect(Exit.isFailure(broken) && Cause.isDie(broken.cause)).toBe(true);
+      const answers = yield* Effect.forEach([1, 2, 3], (n) => client.Echo({ text: `${n}` }), {
+        concurrency: "unbounded",
+      });
+      expect(answers).toEqual(["1", "2", "3"]);
+      yield* client.Release();
+      expect(yield* Fiber.join(waiting)).toBe("released");
+    }),
+  );
+
+  it.scoped("lets the helper ask the main process, from its first call on", () =>
+    Effect.gen(function* () {
+      const client = yield* connect();
+      const ask = (question: string) => client.AskMain({ question });
+      const answers = yield* Effect.all([ask("a"), ask("b")], { concurrency: "unbounded" });
+      expect(answers.toSorted()).toEqual(["a: yes (test-1)", "b: yes (test-2)"]);
+    }),
+  );
+
+  it.scoped("fails the calls in flight when the helper dies, and serves later ones", () =>
+    Effect.gen(function* () {
+      const client = yield* connect();
+      const inFlight = yield* Effect.fork(Effect.exit(client.WaitForRelease()));
+      yield* client.Echo({ text: "ready" });
+      yield* Effect.fork(client.Crash());
+      const failed = yield* Fiber.join(inFlight);
+      expect(Exit.isFailure(failed) && JSON.stringify(failed.cause)).toContain(
+        "utilityProcess exited with code 3",
+      );
+      yield* TestClock.adjust("1 second"); // the framework waits before it starts another
+      expect(yield* client.Echo({ text: "again" })).toBe("again");
+    }),
+  );
+
+  it.scoped("fails calls soon when no process can be started", () =>
+    Effect.gen(function* () {
+      const client = yield* connect(() => {
+        throw new Error("no memory");
+      });
+      const call = yield* Effect.fork(Effect.exit(client.Echo({ text: "?" })));
+      yield* TestClock.adjust("1 second");
+      expect(Exit.isFailure(yield* Fiber.join(call))).toBe(true);
+    }),
+  );
+
+  it.effect("ends the helper in order, and kills one that does not listen", () =>
+    Effect.gen(function* () {
+      exits.length = 0;
+      yield* Effect.scoped(Effect.flatMap(connect(), (client) => client.Echo({ text: "" })));
+      expect(exits).toEqual([0]);
+
+      const deaf = () => {
+        const helper = start();
+        return { ...helper, postMessage: () => {} };
+      };
+      const ending = yield* Effect.fork(Effect.scoped(connect(deaf)));
+      yield* until(() => exits.length === 1);
+      yield* TestClock.adjust("5 seconds");
+      yield* Fiber.join(ending);
+      yield* until(() => exits.length === 2);
+      expect(exits[1]).toBe(128 + 9);
+    }),
+  );
+});
