@@ -1,8 +1,11 @@
 /**
- * The values that are set when the application is bundled: where the product lives. Plain data that
+ * The values that are set when the application is bundled, such as where the product lives. Plain data that
  * every process and the window's bridge script read. Tests bundle with their own.
  */
 export interface BuildSettings {
+  readonly version: string;
+  /** False for what developers run from their checkout. */
+  readonly isPackaged: boolean;
   /** The maker's first web domain; its `auth`, `clerk` and `docs` sub-domains are special. */
   readonly makerDomain: string;
   /** The maker's second web domain, without special sub-domains but `www`. */
@@ -17,6 +20,8 @@ export interface BuildSettings {
 declare const KELTO_BUILD_SETTINGS: Partial<BuildSettings> | undefined;
 
 export const buildSettings: BuildSettings = {
+  version: "0.0.0",
+  isPackaged: false,
   makerDomain: "halvex.example",
   makerSecondDomain: "halvex-labs.example",
   productDomain: "kelto.example",

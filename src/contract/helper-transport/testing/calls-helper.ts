@@ -23,7 +23,7 @@ const handlers = TestCalls.toLayer(
           Effect.map(String),
         ),
       Break: () => Effect.dieMessage("broken on purpose"),
-      Crash: () => Effect.sync(() => process.exit(3)),
+      Crash: () => Effect.async<void>(() => process.exit(3)),
     };
   }),
 );
