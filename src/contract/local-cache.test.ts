@@ -7,6 +7,11 @@ describe("resolveLocalCacheUri", () => {
     ["halvex-local-cache://a/b.parquet", "/cache/a/b.parquet"],
     ["halvex-local-cache://a/../x", "/cache/x"],
     ["halvex-local-cache://a/..", "/cache"],
+  ])("%s is the file %s", (uri, path) => {
+    expect(resolveLocalCacheUri("/cache", uri)).toBe(path);
+  });
+
+  it.each([
     ["https://a/b", "Expected local cache URI"],
     ["halvex-local-cache://", "Invalid local cache URI"],
     ["halvex-local-cache://%E0%A4%A", "Invalid local cache URI"],
@@ -14,10 +19,8 @@ describe("resolveLocalCacheUri", () => {
     ["halvex-local-cache://../x", "Local cache key escapes cache root"],
     ["halvex-local-cache://a%2F..%2F..%2Fx", "Local cache key escapes cache root"],
     ["halvex-local-cache://..x", "Local cache key escapes cache root"],
-  ])("%s: %s", (uri, expected) => {
-    const resolved = () => resolveLocalCacheUri("/cache", uri);
-    if (expected.startsWith("/")) expect(resolved()).toBe(expected);
-    else expect(resolved).toThrow(expected);
+  ])("%s names no file: %s", (uri, message) => {
+    expect(() => resolveLocalCacheUri("/cache", uri)).toThrow(message);
   });
 });
 

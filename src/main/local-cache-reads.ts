@@ -1,5 +1,6 @@
 /** Reads of cached query results for the window: a whole file, or a piece of bounded size. */
 import { open, readFile } from "node:fs/promises";
+import { Schema } from "effect";
 import { DesktopFileError } from "../contract/desktop-contract/errors.ts";
 import {
   MAX_LOCAL_CACHE_RANGE_READ_BYTES,
@@ -10,9 +11,39 @@ import {
   localCacheFolder,
   resolveLocalCacheUri,
 } from "../contract/local-cache.ts";
+import type { PageChannels } from "../platform/desktop.ts";
+import { handleRequest } from "./page-channels.ts";
+import { mapLocalCacheReadError } from "./rpc-port/error-mapping.ts";
+
+export function registerLocalCacheChannels(channels: PageChannels, userDataFolder: string): void {
+  handleRequest(channels, "readLocalCacheFile", Schema.Unknown, (uri) => {
+    if (typeof uri !== "string") {
+      throw new InvalidLocalCacheUriError({ message: "Local cache URI must be a string" });
+    }
+    return readLocalCacheFile(uri, userDataFolder);
+  });
+  handleRequest(
+    channels,
+    "readLocalCacheFileRange",
+    ReadLocalCacheFileRangeInputSchema,
+    async ({ uri, start, end }) => {
+      try {
+        const path = resolveLocalCacheUriPath(uri, userDataFolder);
+        return await readFileRangeBounded(path, start, end);
+      } catch (error) {
+        throw error instanceof DesktopFileError ? error : mapLocalCacheReadError(error);
+      }
+    },
+  );
+}
+
+/** The whole file, without a limit. */
+export async function readLocalCacheFile(uri: string, userDataFolder: string): Promise<Uint8Array> {
+  return readFile(resolveLocalCacheUriPath(uri, userDataFolder));
+}
 
 /** The file in the cache folder that a URI names. */
-export function resolveLocalCacheUriPath(uri: string, userDataFolder: string): string {
+function resolveLocalCacheUriPath(uri: string, userDataFolder: string): string {
   return resolveLocalCacheUri(localCacheFolder(process.env, userDataFolder), uri);
 }
 

@@ -52,6 +52,6 @@ export function closeBridgeClient(options: {
   state.ready.reject(error); // those who wait for the port
   state.ready = createBridgeClientState().ready;
   state.ready.reject(error);
-  for (const { reject } of state.pending.values()) reject(error);
+  for (const request of state.pending.values()) request.reject(error);
   state.pending.clear();
 }
