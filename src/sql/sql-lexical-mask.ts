@@ -91,7 +91,9 @@ export function unescapeSqlIdentifier(dialect: string, text: string): string | u
 }
 
 function unquote(text: string, quote: (identifier: string) => string): string | undefined {
-  const [opening, closing] = quote("") as unknown as [string, string];
+  const emptyName = quote("");
+  const opening = emptyName.charAt(0);
+  const closing = emptyName.charAt(1);
   if (text.length <= 2 || !text.startsWith(opening) || !text.endsWith(closing)) return undefined;
   const bareName = text.slice(1, -1).replaceAll(closing + closing, closing);
   return quote(bareName) === text ? bareName : undefined;
