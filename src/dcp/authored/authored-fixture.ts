@@ -43,7 +43,7 @@ export type DcpAuthoredFixtureErrorCase = typeof DcpAuthoredFixtureErrorCase.Typ
 
 export const DcpAuthoredSourceFixture = Schema.Struct({
   version: Schema.Literal("1.0.0"),
-  /** Judged when the fixture runs, so that a wrong clock spoils only the main run. */
+  /** Judged when the fixture runs, so that a wrong clock becomes a check. */
   now: Schema.NonEmptyString,
   input: FreeRecord,
   responses: Schema.NonEmptyArray(DcpAuthoredFixtureResponse),
@@ -163,9 +163,10 @@ async function runErrorCase(
 ): Promise<FixtureCheck> {
   const checkId = `authored.error.${spec.sourceKey}.${name}`;
   try {
-    const context = createContext(spec, fixture.now, responses);
     const normalizedInput = connector.normalizeInput(input);
-    if (phase !== "normalize") await connector[phase](normalizedInput, context);
+    if (phase !== "normalize") {
+      await connector[phase](normalizedInput, createContext(spec, fixture.now, responses));
+    }
   } catch (error) {
     const actual = messageOf(error);
     const isExpected = actual.includes(messageIncludes);

@@ -1,0 +1,42 @@
+/** How long the main process stands still while it redacts the largest answer that a plugin may get. */
+import { createHash } from "node:crypto";
+import { redactSecretsDeep, redactSecretValues } from "./redaction.ts";
+import { MAX_RESPONSE_BODY_BYTES } from "./requests.ts";
+
+const AIM_MS = 700;
+
+const digest = (text: string) => createHash("sha256").update(text).digest("base64");
+const secrets = Array.from({ length: 10 }, (_, index) => digest(`secret ${index}`));
+
+function rows(note: (index: number) => string): object[] {
+  const row = (id: number) => ({
+    id,
+    name: `Customer ${id}`,
+    token: digest(`${id}`),
+    note: note(id),
+  });
+  const count = MAX_RESPONSE_BODY_BYTES / JSON.stringify(row(100_000)).length;
+  return Array.from({ length: count }, (_, index) => row(index));
+}
+
+const answers = {
+  "plain text": rows(() => "delivered"),
+  "URLs and time zones": rows((id) => `https://shop.test/${id}?q=a%20b 2026-05-01T00:00:00+02:00`),
+  "a secret in every row": rows((id) => `key ${secrets[id % 10]}`),
+};
+
+for (const [name, answer] of Object.entries(answers)) {
+  const text = JSON.stringify(answer);
+  measure(`${name}, as text`, () => redactSecretValues(text, secrets));
+  measure(`${name}, as ${answer.length} rows`, () => redactSecretsDeep(answer, secrets));
+}
+
+function measure(name: string, run: () => unknown): void {
+  const times = Array.from({ length: 5 }, () => {
+    const startedAt = performance.now();
+    run();
+    return performance.now() - startedAt;
+  });
+  const median = times.toSorted((a, b) => a - b)[2]!;
+  console.log(`${name}: ${median.toFixed(0)} ms (aim: ${AIM_MS} ms)`);
+}

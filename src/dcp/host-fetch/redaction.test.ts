@@ -1,0 +1,96 @@
+import { Buffer } from "node:buffer";
+import { Cause, Data } from "effect";
+import { describe, expect, it } from "vitest";
+import { findSecretReferencesInUrl, redactSecretsDeep, redactSecretValues } from "./redaction.ts";
+import type { DcpSecretReference } from "./requests.ts";
+
+const secret = "pä ss/+&'wörd";
+const user = "anna@shop.test";
+const base64 = (text: string) => Buffer.from(text).toString("base64");
+const escaped = (text: string) => Buffer.from(text).toString("hex").replace(/../g, "%$&");
+
+describe("redactSecretValues", () => {
+  it.each([
+    ["plain", secret],
+    ["as a URI component", encodeURIComponent(secret)],
+    ["with lower-case escapes", encodeURIComponent(secret).toLowerCase()],
+    ["in a form", new URLSearchParams({ a: secret }).toString().slice(2)],
+    ["fully escaped", escaped(secret)],
+    ["in base64", base64(secret)],
+    ["in base64url", Buffer.from(secret).toString("base64url")],
+    ["as basic authorization", base64(`${user}:${secret}`)],
+    ["as credentials", `${secret}:${secret}`],
+  ])("replaces a secret %s", (_, form) => {
+    expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("a [REDACTED], b");
+  });
+
+  it.each([
+    ["escaped twice", encodeURIComponent(encodeURIComponent(secret))],
+    ["partly escaped", `${escaped("p")}${secret.slice(1)}`],
+    ["in a form, and escaped", encodeURIComponent(new URLSearchParams({ a: secret }).toString())],
+  ])("gives nothing of a text that holds a secret %s", (_, form) => {
+    expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("[REDACTED]");
+  });
+
+  it.each([
+    { text: "abcd1234 abc", values: ["abc", "bcd1234"], redacted: "a[REDACTED] [REDACTED]" },
+    { text: "a RED b", values: ["RED"], redacted: "[REDACTED]" },
+    { text: "100 % of a+b, %zz %ff", values: [secret], redacted: "100 % of a+b, %zz %ff" },
+    { text: "a: b", values: ["", ""], redacted: "a: b" },
+  ])("turns $text without $values into $redacted", ({ text, values, redacted }) => {
+    expect(redactSecretValues(text, values)).toBe(redacted);
+  });
+});
+
+describe("redactSecretsDeep", () => {
+  it("copies any shape without the secrets in it", () => {
+    const shared = { note: `by ${secret}` };
+    const value: Record<string, unknown> = { list: [shared, shared, 1, null], [secret]: true };
+    value["self"] = value;
+    const copy = redactSecretsDeep(value, [secret]) as typeof value & { list: unknown[] };
+    expect(copy).toEqual({
+      list: [{ note: "by [REDACTED]" }, { note: "by [REDACTED]" }, 1, null],
+      "[REDACTED]": true,
+      self: copy,
+    });
+    expect(copy.list[0]).toBe(copy.list[1]);
+    expect(shared.note).toContain(secret);
+  });
+
+  it("keeps the type of a failure, but no secret in its message, stack or causes", () => {
+    class Refused extends Data.TaggedError("Refused")<{ message: string; cause: unknown }> {}
+    const failure = new Refused({ message: `No ${secret}`, cause: new TypeError(secret) });
+    const copy = redactSecretsDeep(failure, [secret]) as Refused;
+    expect(copy).toBeInstanceOf(Refused);
+    expect(copy).toMatchObject({ _tag: "Refused", message: "No [REDACTED]" });
+    expect(copy.cause).toBeInstanceOf(TypeError);
+    expect(copy.stack).toContain("No [REDACTED]");
+    expect(`${copy.stack} ${(copy.cause as Error).stack}`).not.toContain(secret);
+
+    const cause = redactSecretsDeep(Cause.fail(failure), [secret]);
+    expect(Cause.isCause(cause) && Cause.pretty(cause)).not.toContain(secret);
+  });
+});
+
+it("finds the secrets that a redirect carries", () => {
+  const names = ["user", "password", "other"];
+  const references = names.map((name): DcpSecretReference => ({
+    _tag: "DcpSecretReference",
+    name,
+  }));
+  const values = new Map([
+    ["user", user],
+    ["password", secret],
+    ["other", "never sent"],
+  ]);
+  const found = (query: string) =>
+    findSecretReferencesInUrl(new URL(`https://shop.test/?${query}`), references, values).map(
+      ({ name }) => name,
+    );
+  expect(found("")).toEqual([]);
+  expect(found(`key=${encodeURIComponent(encodeURIComponent(secret))}`)).toEqual(["password"]);
+  expect(found(`key=${encodeURIComponent(base64(`${user}:${secret}`))}`)).toEqual([
+    "user",
+    "password",
+  ]);
+});

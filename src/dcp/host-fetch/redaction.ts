@@ -1,0 +1,189 @@
+/**
+ * Removes secret values from whatever goes back to a plugin, in every encoding in which a server
+ * or a URL may hold them. It runs on the event loop of the main process, over answers of up to
+ * ten megabytes, so one regular expression searches for all forms at once.
+ */
+import { Buffer, isUtf8 } from "node:buffer";
+import { isNativeError } from "node:util/types";
+import { Cause } from "effect";
+import { mergeSecretReferences, type SecretValues } from "./render.ts";
+import type { DcpSecretReference } from "./requests.ts";
+
+const MARKER = "[REDACTED]";
+
+export interface SecretRedactor {
+  readonly redactText: (text: string) => string;
+  /** Copies a value of any shape, with every text inside redacted. */
+  readonly redactDeep: (value: unknown) => unknown;
+}
+
+/** Worth keeping while the secrets stay the same: with many of them, its making takes time. */
+export function createSecretRedactor(values: readonly string[]): SecretRedactor {
+  const needles = secretNeedles(values);
+  const anyNeedle = new RegExp([...needles].map((needle) => RegExp.escape(needle)).join("|"), "g");
+  const holdsNeedle = (text: string) => text.search(anyNeedle) !== -1;
+  const redactText = (text: string) => {
+    if (needles.size === 0 || !(/[%+]/.test(text) || holdsNeedle(text))) return text;
+    const redacted = replaceNeedles(text, anyNeedle, needles);
+    // What is still there was encoded several times, or the marker itself holds it.
+    return decodingVariants(redacted).some(holdsNeedle) ? MARKER : redacted;
+  };
+  return { redactText, redactDeep: (value) => copyRedacted(value, redactText, new Map()) };
+}
+
+export function redactSecretValues(text: string, values: readonly string[]): string {
+  return createSecretRedactor(values).redactText(text);
+}
+
+export function redactSecretsDeep(value: unknown, values: readonly string[]): unknown {
+  return createSecretRedactor(values).redactDeep(value);
+}
+
+/** Which of these secrets a URL carries, so that they need an approval for its host. */
+export function findSecretReferencesInUrl(
+  url: URL,
+  references: readonly DcpSecretReference[],
+  values: SecretValues,
+): DcpSecretReference[] {
+  const variants = [...decodingVariants(url.href)];
+  const known = references.filter(({ name }) => values.get(name));
+  const valueOf = ({ name }: DcpSecretReference) => values.get(name)!;
+  const isThere = (text: string) =>
+    secretForms(text).some((form) => variants.some((variant) => variant.includes(form)));
+  return mergeSecretReferences(
+    known.filter((reference) => isThere(valueOf(reference))),
+    known.flatMap((a) =>
+      known.flatMap((b) => (isThere(`${valueOf(a)}:${valueOf(b)}`) ? [a, b] : [])),
+    ),
+  );
+}
+
+/** Longest first. Two values joined by a colon are the credentials of basic authorization. */
+function secretNeedles(values: readonly string[]): ReadonlySet<string> {
+  const secrets = [...new Set(values)].filter(Boolean);
+  const pairs = secrets.flatMap((a) => secrets.map((b) => `${a}:${b}`));
+  const forms = [...secrets, ...pairs].flatMap(secretForms);
+  return new Set(forms.toSorted((a, b) => b.length - a.length));
+}
+
+function secretForms(value: string): string[] {
+  const bytes = Buffer.from(value);
+  const component = encodeURIComponent(value.toWellFormed());
+  const formField = new URLSearchParams([["", value]]).toString().slice(1);
+  const allEscaped = bytes.toString("hex").replace(/../g, "%$&");
+  return [
+    value,
+    component,
+    withLowerCaseEscapes(component),
+    formField,
+    withLowerCaseEscapes(formField),
+    allEscaped.toUpperCase(),
+    allEscaped,
+    bytes.toString("base64"),
+    bytes.toString("base64url"),
+  ];
+}
+
+function withLowerCaseEscapes(text: string): string {
+  return text.replace(/%../g, (escape) => escape.toLowerCase());
+}
+
+/** Where needles overlap, the longest goes first, so that the least of a secret is left over. */
+function replaceNeedles(text: string, anyNeedle: RegExp, needles: ReadonlySet<string>): string {
+  let redacted = "";
+  let position = 0;
+  for (const { start, end } of findSpans(text, anyNeedle)) {
+    const span = text.slice(start, end);
+    redacted += text.slice(position, start);
+    redacted += needles.has(span)
+      ? MARKER
+      : [...needles].reduce((rest, needle) => rest.replaceAll(needle, MARKER), span);
+    position = end;
+  }
+  return redacted + text.slice(position);
+}
+
+/** The stretches of a text that needles cover, alone or overlapping. */
+function* findSpans(text: string, anyNeedle: RegExp) {
+  let span: { start: number; end: number } | undefined;
+  anyNeedle.lastIndex = 0;
+  for (let match; (match = anyNeedle.exec(text)); anyNeedle.lastIndex = match.index + 1) {
+    const end = match.index + match[0].length;
+    if (span && match.index < span.end) {
+      span.end = Math.max(span.end, end);
+    } else {
+      if (span) yield span;
+      span = { start: match.index, end };
+    }
+  }
+  if (span) yield span;
+}
+
+/** The text, and what up to three rounds of percent-decoding make of it. */
+function* decodingVariants(text: string): Generator<string, undefined> {
+  yield text;
+  const seen = new Set([text]);
+  let latest = [text];
+  for (let round = 0; round < 3; round++) {
+    const added: string[] = [];
+    for (const known of latest) {
+      for (const version of new Set([known, known.replaceAll("+", "%20")])) {
+        const decoded = version.replace(/(?:%[0-9a-f]{2})+/gi, decodeEscapes);
+        if (seen.has(decoded)) continue;
+        seen.add(decoded);
+        added.push(decoded);
+        yield decoded;
+      }
+    }
+    latest = added;
+  }
+}
+
+/** Escapes that are no valid UTF-8 stay as they are. */
+function decodeEscapes(escapes: string): string {
+  const bytes = Buffer.from(escapes.replaceAll("%", ""), "hex");
+  return isUtf8(bytes) ? bytes.toString() : escapes;
+}
+
+/** `copies` keeps the shape of shared and cyclic references. */
+function copyRedacted(
+  value: unknown,
+  redactText: (text: string) => string,
+  copies: Map<object, object>,
+): unknown {
+  if (typeof value === "string") return redactText(value);
+  if (typeof value !== "object" || value === null) return value;
+  const known = copies.get(value);
+  if (known) return known;
+
+  const redact = (member: unknown) => copyRedacted(member, redactText, copies);
+  if (Array.isArray(value)) {
+    const list: unknown[] = [];
+    copies.set(value, list);
+    for (const item of value) list.push(redact(item));
+    return list;
+  }
+
+  const isFailure = value instanceof Error || isNativeError(value) || Cause.isCause(value);
+  const copy: object = isFailure ? Object.create(Object.getPrototypeOf(value)) : {};
+  copies.set(value, copy);
+  const define = (name: string, member: unknown, enumerable: boolean) =>
+    Object.defineProperty(copy, name, {
+      value: redact(member),
+      writable: true,
+      configurable: true,
+      enumerable,
+    });
+  if (!isFailure) {
+    for (const [name, member] of Object.entries(value)) define(redactText(name), member, true);
+    return copy;
+  }
+  for (const name of Reflect.ownKeys(value)) {
+    const member = Object.getOwnPropertyDescriptor(value, name)!;
+    if ("value" in member) member.value = redact(member.value);
+    Object.defineProperty(copy, name, member);
+  }
+  // An error computes its stack, and a copy could not.
+  if ("stack" in value) define("stack", value.stack, false);
+  return copy;
+}

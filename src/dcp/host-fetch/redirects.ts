@@ -1,0 +1,39 @@
+/** Which redirects the host follows for a plugin, and what of the request travels on. */
+import { createHostFetchRejection } from "./render.ts";
+import type { DcpHostFetchRequest, DcpHostFetchResponse } from "./requests.ts";
+
+const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
+
+/** Nothing when the response is the answer. Throws when its location is no URL. */
+export function resolveHostFetchRedirect(
+  response: DcpHostFetchResponse,
+  request: DcpHostFetchRequest,
+): URL | undefined {
+  if (!REDIRECT_STATUSES.has(response.status)) return undefined;
+  const [, location] = response.headers.find(([name]) => name.toLowerCase() === "location") ?? [];
+  if (!location || request.redirect === "manual") return undefined;
+  if (request.redirect === "error") {
+    throw createHostFetchRejection("RedirectDenied", "The request does not permit redirects.");
+  }
+  return new URL(location, response.url);
+}
+
+/** The new URL carries its own query. Headers stay: the host checks their secrets for every host. */
+export function rewriteRequestForRedirect(
+  request: DcpHostFetchRequest,
+  status: number,
+): DcpHostFetchRequest {
+  const { query: _, ...withoutQuery } = request;
+  const method = request.method?.toUpperCase() ?? "GET";
+  if (status === 303 || ((status === 301 || status === 302) && method === "POST")) {
+    const { body: _, ...withoutBody } = withoutQuery;
+    return { ...withoutBody, method: "GET" };
+  }
+  if (method !== "GET" && method !== "HEAD" && request.body !== undefined) {
+    throw createHostFetchRejection(
+      "RedirectDenied",
+      `Cannot securely replay a ${method} request body across a redirect.`,
+    );
+  }
+  return withoutQuery;
+}
