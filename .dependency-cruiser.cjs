@@ -39,6 +39,11 @@ module.exports = {
       { path: "^src/platform/(chromium|testing)/" },
     ),
     rule(
+      "only-synced-data-loads-the-sync-client",
+      { path: "^src/shared/(?!sync/)", pathNot: "\\.test\\.ts$" },
+      { path: "^(src/shared/sync|node_modules/@rocicorp)/", dependencyTypesNot: ["type-only"] },
+    ),
+    rule(
       "the-product-needs-no-dev-files",
       { path: "^src/", pathNot: "\\.test\\.ts$" },
       { path: "^dev/" },
