@@ -10,6 +10,7 @@ import { openExternally } from "./open-externally.ts";
 import { createPageChannels } from "./page-channels.ts";
 import { createSecretStorage } from "./secret-storage.ts";
 import { registerUrlScheme, unregisterUrlScheme } from "./url-scheme.ts";
+import { createWebSession } from "./web-session.ts";
 
 export interface ChromiumDesktopOptions extends Installation {
   /** Of a window whose page has not come yet. */
@@ -38,9 +39,11 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       name: app.name,
       backgroundColor: options.backgroundColor,
     });
-    const windows = createWindows(browser, pageChannels);
+    const webSession = createWebSession(browser);
+    const windows = createWindows(browser, pageChannels, webSession);
     return {
       browser,
+      webSession,
       windows: {
         open(windowOptions: Parameters<typeof windows.open>[0]) {
           const window = windows.open(windowOptions);
@@ -69,8 +72,8 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
     get windows() {
       return ui().windows;
     },
-    get webSession(): never {
-      throw new Error("This is not built yet");
+    get webSession() {
+      return ui().webSession;
     },
     pageChannels,
     get dialogs(): never {

@@ -19,12 +19,8 @@ export interface DevToolsSession {
   /** For a command whose failure only says that the page or the browser has gone meanwhile. */
   tell<C extends keyof Commands>(command: C, ...params: Commands[C]["paramsType"]): void;
   on<E extends keyof Events>(event: E, listener: (event: Events[E][0]) => void): Stop;
-}
-
-export interface DevToolsPipe {
-  readonly browser: DevToolsSession;
-  /** The same object for each call with one id. */
-  session(sessionId: string): DevToolsSession;
+  /** A session that `Target.attachedToTarget` announced here. */
+  attached(sessionId: string): DevToolsSession;
 }
 
 interface Message {
@@ -41,7 +37,8 @@ interface Waiting {
   readonly reject: (error: Error) => void;
 }
 
-export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): DevToolsPipe {
+/** Answers the session of the browser as a whole. */
+export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): DevToolsSession {
   const waiting = new Map<number, Waiting>();
   const sessions = new Map<string | undefined, ReturnType<typeof makeSession>>();
   let lastId = 0;
@@ -60,6 +57,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
       send,
       tell: (...command) => void send(...command).catch(() => {}),
       on: (event, listener) => listeners.on(event, listener),
+      attached: (id) => sessionOf(id).session,
     };
     return { session, listeners };
   };
@@ -105,8 +103,5 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
   fromBrowser.on("close", end).on("error", end);
   toBrowser.on("error", end); // a write after the browser's end
 
-  return {
-    browser: sessionOf(undefined).session,
-    session: (sessionId) => sessionOf(sessionId).session,
-  };
+  return sessionOf(undefined).session;
 }

@@ -13,8 +13,7 @@ export async function openOwnWindow(
   browser: Browser,
   { html, bounds }: { readonly html: string; readonly bounds: Bounds },
 ): Promise<OwnWindow> {
-  const running = await browser.start();
-  const { devTools, targetId, closed } = await running.openWindow(bounds);
+  const { devTools, closed, close } = await browser.openWindow(bounds);
   const answered = new Promise<string>((resolve) => {
     devTools.on("Runtime.bindingCalled", ({ payload }) => resolve(payload));
   });
@@ -24,7 +23,6 @@ export async function openOwnWindow(
   ]);
   const url = `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString("base64")}`;
   await devTools.send("Page.navigate", { url });
-  const close = () => running.devTools.tell("Target.closeTarget", { targetId });
   const answer = Promise.race([answered, closed.then(() => undefined)]);
   void answer.then(close);
   return { answer, close };

@@ -1,7 +1,7 @@
 /** The channels on which pages call the main process, for all pages together. */
 import type { PageChannels, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
-import type { PageLink } from "./page-link.ts";
+import type { Letter, PageLink } from "./page-link.ts";
 
 type Answer = (sender: Sender, ...values: unknown[]) => unknown;
 
@@ -14,19 +14,14 @@ export function createPageChannels(): PageCalls {
   const handlers = new Map<string, Answer>();
   const listeners = new Listeners<Record<string, readonly [Sender, ...unknown[]]>>();
 
-  const answerCall = async (
-    link: PageLink,
-    sender: Sender,
-    head: readonly unknown[],
-    values: readonly unknown[],
-  ) => {
-    const [channel, call] = head as [string, number];
+  const answerCall = async (sender: Sender, { head, values, reply }: Letter) => {
+    const [call, channel] = head as [number, string];
     try {
       const answer = handlers.get(channel);
       if (!answer) throw new Error(`Nothing answers on the channel "${channel}"`);
-      link.send(["answer", call], [await answer(sender, ...values)]);
+      reply(["answer", call], [await answer(sender, ...values)]);
     } catch (error) {
-      link.send(["failure", call], [error instanceof Error ? error.message : String(error)]);
+      reply(["failure", call], [error instanceof Error ? error.message : String(error)]);
     }
   };
 
@@ -40,7 +35,7 @@ export function createPageChannels(): PageCalls {
     },
     listen: (channel, listener) => listeners.on(channel, (values) => listener(...values)),
     serve: (link, sender) => {
-      link.on("call", ({ head, values }) => void answerCall(link, sender(), head, values));
+      link.on("call", (letter) => void answerCall(sender(), letter));
       link.on("send", ({ head: [channel], values }) => {
         listeners.emit(channel as string, [sender(), ...values]);
       });

@@ -1,25 +1,34 @@
 /**
  * The road between the main process and the bridge world of a page's present document. Letters of
- * one direction arrive in the order in which they were sent.
+ * one direction arrive in the order in which they were sent. Where a letter comes from is known from
+ * the browser, never from the letter.
  */
 import { randomUUID } from "node:crypto";
 import type { Stop } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
-import type { DevToolsSession } from "./devtools-pipe.ts";
+import type { BrowserWindow } from "./browser.ts";
+import { callText } from "./call-text.ts";
+import { serveLargeValues } from "./large-values.ts";
+import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";
 import { makeValuePacker } from "./page/values.ts";
-import { joinWorlds, startBridgeWorld, startPageWorld } from "./page/worlds.ts";
+import { joinWorlds, startPageWorld } from "./page/worlds.ts";
 
 export interface PageLink {
-  /** Lost when the page has no document with a bridge. */
-  send(head: readonly [kind: string, ...unknown[]], values: readonly unknown[]): void;
+  /** Answers false when the page has no document with a bridge. */
+  send(head: LetterHead, values: readonly unknown[]): boolean;
   on(kind: string, listener: (letter: Letter) => void): Stop;
+  /** The document is gone, and with it all that it was told. */
+  onDocumentGone(listener: () => void): Stop;
   /** Runs a function, which travels as text, in the bridge world and answers its result. */
   run<V extends readonly unknown[], R>(fn: (...values: V) => R, ...values: V): Promise<Awaited<R>>;
 }
 
+type LetterHead = readonly [kind: string, ...unknown[]];
 export interface Letter {
   readonly head: readonly unknown[];
   readonly values: readonly unknown[];
+  /** Lost when the document that wrote the letter is gone. */
+  readonly reply: (head: LetterHead, values: readonly unknown[]) => void;
 }
 
 export interface BridgeSettings {
@@ -27,40 +36,109 @@ export interface BridgeSettings {
   readonly pageArguments: readonly string[];
 }
 
+/** The bridge world of the present document. */
+interface Context {
+  readonly id: number;
+  readonly uniqueId: string;
+  /** What the document calls itself: the numbers of contexts can repeat in another process. */
+  documentId?: number;
+}
+
 const WORLD = "bridge";
+/** Larger bytes take the quick road, smaller ones travel within the letter. */
+const LARGE_BYTES = 16 * 1024;
 const { pack, unpack } = makeValuePacker();
 
 /** Answers when every later document of the page will have its bridge. */
 export async function openPageLink(
-  { targetId, devTools }: { readonly targetId: string; readonly devTools: DevToolsSession },
+  { targetId, devTools, closed }: BrowserWindow,
   { bridgeScript, pageArguments }: BridgeSettings,
 ): Promise<PageLink> {
   const [toPage, toBridge, binding] = [randomUUID(), randomUUID(), randomUUID()];
   const letters = new Listeners<Record<string, Letter>>();
-  /** The bridge world of the present document. The top frame has the number of its page. */
-  let context: { readonly id: number; readonly uniqueId: string } | undefined;
+  const documents = new Listeners<{ gone: void }>();
+  const largeValues = await serveLargeValues();
+  let context: Context | undefined;
 
+  const leaveDocument = () => {
+    if (!context) return;
+    context = undefined;
+    largeValues.withdrawAll();
+    documents.emit("gone", undefined);
+  };
   devTools.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, name, auxData } }) => {
-    if (name === WORLD && auxData?.["frameId"] === targetId) context = { id, uniqueId };
+    // The top frame has the number of its page.
+    if (name !== WORLD || auxData?.["frameId"] !== targetId) return;
+    leaveDocument();
+    context = { id, uniqueId };
   });
   devTools.on("Runtime.executionContextDestroyed", ({ executionContextUniqueId }) => {
-    if (context?.uniqueId === executionContextUniqueId) context = undefined;
+    if (context?.uniqueId === executionContextUniqueId) leaveDocument();
   });
-  devTools.on("Runtime.executionContextsCleared", () => {
-    context = undefined;
+  devTools.on("Runtime.executionContextsCleared", leaveDocument);
+  devTools.on("Inspector.targetCrashed", leaveDocument);
+  void closed.then(() => {
+    leaveDocument();
+    largeValues.close();
   });
+
+  const sendTo = (to: Context, head: LetterHead, values: readonly unknown[]) => {
+    const { text, bytes } = pack(values);
+    const pieces = bytes.map((piece): SentBytes =>
+      piece.length > LARGE_BYTES ? largeValues.offer(piece) : Buffer.from(piece).toString("base64"),
+    );
+    const letter = [JSON.stringify([pieces, ...head]), text];
+    tell(to, "(head, text) => receive(head, text)", letter);
+  };
+  const tell = (to: Context, functionDeclaration: string, texts: readonly string[]) => {
+    devTools.tell("Runtime.callFunctionOn", {
+      functionDeclaration,
+      uniqueContextId: to.uniqueId,
+      arguments: texts.map((value) => ({ value })),
+    });
+  };
+
   devTools.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-    if (name !== binding || executionContextId !== context?.id) return;
+    const from = context;
+    if (name !== binding || !from || executionContextId !== from.id) return;
     const headEnd = payload.indexOf("\n");
-    const [pieces, kind, ...head] = JSON.parse(payload.slice(0, headEnd)) as [
+    const [documentId, pieces, kind, ...head] = JSON.parse(payload.slice(0, headEnd)) as [
+      number,
       string[],
       string,
       ...unknown[],
     ];
+    if (kind === "hello") from.documentId = documentId;
+    if (from.documentId !== documentId) return;
     const bytes = pieces.map((piece) => Uint8Array.from(Buffer.from(piece, "base64")));
     const values = unpack({ text: payload.slice(headEnd + 1), bytes });
-    letters.emit(kind, { head, values });
+    letters.emit(kind, {
+      head,
+      values,
+      reply: (...answer) => {
+        if (context === from) sendTo(from, ...answer);
+      },
+    });
   });
+  letters.on("bytesMissing", ({ head: [url] }) => {
+    const bytes = largeValues.withdraw(String(url));
+    if (!context || !bytes) return;
+    const texts = [String(url), Buffer.from(bytes).toString("base64")];
+    tell(context, "(url, base64) => receiveBytes(url, base64)", texts);
+  });
+  letters.on("file", async ({ head: [call], reply }) => {
+    reply(["answer", call], [await pathOfFile(Number(call)).catch(() => "")]);
+  });
+  const pathOfFile = async (call: number) => {
+    const { result } = await devTools.send("Runtime.evaluate", {
+      expression: `takeFile(${call})`,
+      ...(context && { uniqueContextId: context.uniqueId }),
+    });
+    const { objectId = "" } = result;
+    const { path } = await devTools.send("DOM.getFileInfo", { objectId });
+    devTools.tell("Runtime.releaseObject", { objectId });
+    return path;
+  };
 
   const names = { toPage, toBridge };
   const pageWorld = callText(startPageWorld, joinWorlds, names);
@@ -79,38 +157,26 @@ export async function openPageLink(
     }),
   ]);
 
-  const callInContext = (functionDeclaration: string, values: readonly unknown[]) => {
-    if (!context) return Promise.reject(new Error("The page has no document with a bridge"));
-    return devTools.send("Runtime.callFunctionOn", {
-      functionDeclaration,
-      uniqueContextId: context.uniqueId,
-      arguments: values.map((value) => ({ value })),
-      awaitPromise: true,
-      returnByValue: true,
-    });
-  };
   return {
     send: (head, values) => {
-      const { text, bytes } = pack(values);
-      const pieces = bytes.map((piece) => Buffer.from(piece).toString("base64"));
-      const letter = [JSON.stringify([pieces, ...head]), text];
-      void callInContext("(head, text) => fromMain(head, text)", letter).catch(() => {});
+      if (context) sendTo(context, head, values);
+      return context !== undefined;
     },
     on: (kind, listener) => letters.on(kind, listener),
+    onDocumentGone: (listener) => documents.on("gone", listener),
     run: async (fn, ...values) => {
-      const { result, exceptionDetails } = await callInContext(String(fn), values);
+      if (!context) throw new Error("The page has no document with a bridge");
+      const { result, exceptionDetails } = await devTools.send("Runtime.callFunctionOn", {
+        functionDeclaration: String(fn),
+        uniqueContextId: context.uniqueId,
+        arguments: values.map((value) => ({ value })),
+        awaitPromise: true,
+        returnByValue: true,
+      });
       if (exceptionDetails) {
         throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       }
       return result.value as never;
     },
   };
-}
-
-/** Script text that calls a function with plain values and other functions. */
-function callText<V extends readonly unknown[]>(fn: (...values: V) => void, ...values: V): string {
-  const texts = values.map((value) =>
-    typeof value === "function" ? String(value) : JSON.stringify(value),
-  );
-  return `(${String(fn)})(${texts.join(", ")})`;
 }

@@ -2,51 +2,126 @@
 import type { Page, PageEvents, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { Browser, BrowserWindow } from "./browser.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
+import { guardFrames } from "./frame-guards.ts";
+import type { Navigation } from "./navigation.ts";
+import { netErrorNumber } from "./net-errors.ts";
 import type { PageCalls } from "./page-channels.ts";
+import { watchConsole } from "./page-console.ts";
 import { openPageLink, type BridgeSettings, type PageLink } from "./page-link.ts";
+import { openPagePorts, type PagePorts } from "./page-ports.ts";
+import type { FrameNotice } from "./page/frame-guard.ts";
+import type { ChromiumWebSession } from "./web-session.ts";
 
 export interface ChromiumPage extends Page {
   /** Runs a function, which travels as text, in the bridge world; fails when the page leaves. */
   readonly runInBridgeWorld: PageLink["run"];
+  /** Speaks with the page's browser; fails when the window could not be opened. */
+  readonly devTools: Promise<DevToolsSession>;
+  /** Where the latest context menu was asked for. */
+  readonly menuPlace: { readonly screenX: number; readonly screenY: number };
+}
+
+/** What all pages share. */
+export interface PageSurroundings {
+  readonly browser: Browser;
+  readonly channels: PageCalls;
+  readonly navigation: Navigation;
+  readonly webSession: ChromiumWebSession;
+  /** Hears of each pressed key that comes with the command key, as "CommandOrControl+Shift+L". */
+  readonly onKeys: (keys: string) => void;
+}
+
+export interface PageSettings extends BridgeSettings {
+  readonly defaultFontSize: number;
+  readonly onBoundsChange: () => void;
+  /** The first document can be seen. */
+  readonly onFirstDocument: () => void;
 }
 
 let lastId = 0;
 
 export function createPage(
-  browser: Browser,
-  channels: PageCalls,
+  surroundings: PageSurroundings,
   opening: Promise<BrowserWindow>,
-  settings: BridgeSettings,
+  settings: PageSettings,
 ): ChromiumPage {
+  const { browser, channels, navigation, webSession } = surroundings;
   const events = new Listeners<PageEvents>();
   const id = ++lastId;
   let url = "";
   let isClosed = false;
   let link: PageLink | undefined;
+  let ports: PagePorts | undefined;
+  let menuPlace = { screenX: 0, screenY: 0 };
 
-  const prepare = async () => {
+  const close = () => {
+    isClosed = true;
+    events.emit("closed", {});
+  };
+  opening.then(({ closed }) => closed).then(close, close); // a window that never came is closed too
+
+  const opened = async () => {
     const window = await opening;
     const { devTools, targetId } = window;
-    void window.closed.then(() => {
-      isClosed = true;
-      events.emit("closed", {});
-    });
     devTools.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId !== undefined) return;
-      url = frame.url + (frame.urlFragment ?? "");
-      events.emit("navigated", { url });
+      url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+      if (frame.unreachableUrl === undefined) events.emit("navigated", { url });
     });
     devTools.on("Page.navigatedWithinDocument", (navigated) => {
       if (navigated.frameId !== targetId) return;
       url = navigated.url;
       events.emit("navigatedInPage", { url });
     });
-    link = await openPageLink(window, settings);
+    watchFailures(window, (failure) => events.emit("loadFailed", failure));
+    webSession.watchRequests(window);
+    window.onCrash((reason, exitCode) => events.emit("processGone", { reason, exitCode }));
+    const stopWaiting = devTools.on("Page.domContentEventFired", () => {
+      if (url === "") return; // the empty page from before the first load
+      stopWaiting();
+      settings.onFirstDocument();
+    });
+    const load = navigation.watch(window, {
+      leaves: (to) => events.emitCancelable("navigating", { url: to }),
+      isRedirected: (to) => events.emitCancelable("redirecting", { url: to }),
+      opensWindow: (to) => events.emit("newWindow", { url: to }),
+    });
+    const onNotice = (notice: FrameNotice) => {
+      switch (notice.kind) {
+        case "newWindow":
+          return events.emit("newWindow", { url: notice.url });
+        case "leave":
+          // The page has stopped it, since nobody can ask here before it goes on.
+          if (events.emitCancelable("navigating", { url: notice.url })) return;
+          return void load(notice.url).catch(() => {});
+        case "denied":
+          return webSession.reportDenied(notice.permission, notice.url);
+        case "bounds":
+          return settings.onBoundsChange();
+        case "keys":
+          return surroundings.onKeys(notice.keys);
+        case "contextMenu": {
+          const { screenX, screenY, ...menu } = notice.menu;
+          menuPlace = { screenX, screenY };
+          events.emitCancelable("contextMenu", menu);
+        }
+      }
+    };
+    const [pageLink] = await Promise.all([
+      openPageLink(window, settings),
+      guardFrames(devTools, onNotice),
+      watchConsole(devTools, (message) => events.emit("console", message)),
+      devTools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      devTools.send("Page.setFontSizes", { fontSizes: { standard: settings.defaultFontSize } }),
+    ]);
+    link = pageLink;
+    ports = openPagePorts(link);
     channels.serve(link, (): Sender => ({ page, frame: { url, isTop: true } }));
-    return { devTools, link };
+    return { devTools, load, link };
   };
-  const prepared = prepare();
-  prepared.catch(() => {}); // each call below fails with it
+  const ready = opened();
+  ready.catch(() => {}); // each call below fails with it
 
   const page: ChromiumPage = {
     id,
@@ -57,18 +132,40 @@ export function createPage(
       return isClosed;
     },
     posture: { contextIsolation: true, sandbox: browser.hasSandbox, nodeIntegration: false },
-    load: async (address) => {
-      const { devTools } = await prepared;
-      const { errorText } = await devTools.send("Page.navigate", { url: address });
-      if (errorText) throw new Error(`${errorText}: ${address}`);
+    load: async (address) => (await ready).load(address),
+    openDeveloperTools: () => {
+      void Promise.all([opening, browser.start()])
+        .then(([{ targetId }, all]) => all.send("Target.openDevTools", { targetId }))
+        .catch((error: unknown) => console.warn("No developer tools:", error));
     },
-    openDeveloperTools: () => {},
-    send: (channel, ...values) => link?.send(["push", channel], values),
-    sendPort: () => {
-      throw new Error("not built");
+    send: (channel, ...values) => void link?.send(["push", channel], values),
+    sendPort: (channel, value, port) => {
+      if (!ports?.give(channel, value, port)) throw new Error("The page is gone");
     },
     on: (event, listener) => events.on(event, listener),
-    runInBridgeWorld: (fn, ...values) => prepared.then((ready) => ready.link.run(fn, ...values)),
+    runInBridgeWorld: (fn, ...values) => ready.then((page) => page.link.run(fn, ...values)),
+    devTools: ready.then(({ devTools }) => devTools),
+    get menuPlace() {
+      return menuPlace;
+    },
   };
   return page;
+}
+
+function watchFailures(
+  { devTools, targetId }: BrowserWindow,
+  report: (failure: PageEvents["loadFailed"]) => void,
+) {
+  const loading = new Map<string, { url: string; isMainFrame: boolean }>(); // documents by request
+  devTools.on("Network.requestWillBeSent", ({ requestId, type, frameId, request }) => {
+    if (type !== "Document") return;
+    loading.set(requestId, { url: request.url, isMainFrame: frameId === targetId });
+  });
+  devTools.on("Network.responseReceived", ({ requestId }) => loading.delete(requestId));
+  devTools.on("Network.loadingFailed", ({ requestId, errorText }) => {
+    const failed = loading.get(requestId);
+    loading.delete(requestId);
+    if (!failed) return;
+    report({ ...failed, code: netErrorNumber(errorText), description: errorText });
+  });
 }

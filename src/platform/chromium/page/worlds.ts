@@ -1,13 +1,10 @@
 /**
- * What runs inside the window. Each top document has two JavaScript worlds: the page's own and the
- * isolated one of the application's bridge script. They share the document's events but no objects.
+ * Joins the two JavaScript worlds of a top document: the page's own and the isolated one of the
+ * application's bridge script. They share the document's events but no objects.
  *
- * Each function here travels to the window as text, so it may use only its arguments and the
- * browser's globals.
+ * Each function in this folder travels to the window as text, so it may use only its arguments and
+ * the browser's globals.
  */
-import type { PageBridge, PageMessage } from "../../page-bridge.ts";
-import type { PackedValues, makeValuePacker } from "./values.ts";
-
 type Fn = (...values: unknown[]) => unknown;
 
 /** A value on its way to the other world; functions and promises stay behind and have a number. */
@@ -122,70 +119,4 @@ export function startPageWorld(
   join(names.toBridge, names.toPage, (name, value) => {
     Object.defineProperty(window, name as string, { value, enumerable: true });
   });
-}
-
-export interface BridgeWorldSettings {
-  readonly toPage: string;
-  readonly toBridge: string;
-  /** Name of the function that hands a text to the main process. */
-  readonly binding: string;
-  readonly pageArguments: readonly string[];
-}
-
-/** Runs in the isolated world before the application's bridge script, which finds `pageBridge`. */
-export function startBridgeWorld(
-  join: typeof joinWorlds,
-  makePacker: typeof makeValuePacker,
-  settings: BridgeWorldSettings,
-): void {
-  const own = globalThis as unknown as Record<string, unknown>;
-  const toMain = own[settings.binding] as (text: string) => void;
-  const { pack, unpack } = makePacker();
-  const { give } = join(settings.toPage, settings.toBridge, () => {});
-  const calls = new Map<number, { resolve: Fn; reject: (error: Error) => void }>();
-  const listeners = new Map<string, Set<{ call(message: PageMessage): void }>>();
-  let lastCall = 0;
-
-  const send = (head: readonly unknown[], values: readonly unknown[]) => {
-    const { text, bytes } = pack(values);
-    toMain(`${JSON.stringify([bytes.map((piece) => piece.toBase64()), ...head])}\n${text}`);
-  };
-  const handlers: Record<string, (head: never, values: readonly unknown[]) => void> = {
-    answer: ([call]: [number], [result]) => {
-      calls.get(call)?.resolve(result);
-      calls.delete(call);
-    },
-    failure: ([call]: [number], [message]) => {
-      calls.get(call)?.reject(new Error(String(message)));
-      calls.delete(call);
-    },
-    push: ([channel]: [string], values) => {
-      const message = { values, ports: [] };
-      for (const entry of Array.from(listeners.get(channel) ?? [])) entry.call(message);
-    },
-  };
-  own["fromMain"] = (head: string, text: string) => {
-    const [pieces, kind, ...rest] = JSON.parse(head) as [string[], string, ...unknown[]];
-    const bytes = pieces.map((piece) => Uint8Array.fromBase64(piece));
-    handlers[kind]?.(rest as never, unpack({ text, bytes } satisfies PackedValues));
-  };
-
-  const bridge: PageBridge = {
-    pageArguments: settings.pageArguments,
-    invoke: (channel, ...values) =>
-      new Promise((resolve, reject) => {
-        send(["call", channel, ++lastCall], values);
-        calls.set(lastCall, { resolve, reject });
-      }),
-    send: (channel, ...values) => send(["send", channel], values),
-    on: (channel, listener) => {
-      const entry = { call: listener }; // the same function may listen twice
-      const entries = listeners.get(channel) ?? new Set();
-      listeners.set(channel, entries.add(entry));
-      return () => void entries.delete(entry);
-    },
-    expose: (globalName, api) => void give(globalName, api),
-    pathOfFile: () => Promise.resolve(""),
-  };
-  own["pageBridge"] = bridge;
 }

@@ -1,0 +1,50 @@
+/**
+ * The quick road for large bytes to one page: the protocol carries only text, so the page fetches
+ * them from a server on this machine, at an address that nobody else can guess and that works once.
+ */
+import { randomUUID } from "node:crypto";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+
+export interface LargeValues {
+  offer(bytes: Uint8Array): { readonly url: string };
+  /** Answers the bytes when the page could not fetch them. */
+  withdraw(url: string): Uint8Array | undefined;
+  withdrawAll(): void;
+  close(): void;
+}
+
+export async function serveLargeValues(): Promise<LargeValues> {
+  const offered = new Map<string, Uint8Array>();
+  const server = createServer((request, response) => {
+    const path = request.url ?? "";
+    const bytes = offered.get(path);
+    if (!bytes) return response.writeHead(404).end();
+    const headers = { "access-control-allow-origin": "*", "cache-control": "no-store" };
+    response.writeHead(200, { ...headers, "content-length": bytes.length });
+    return response.end(bytes, () => offered.delete(path));
+  });
+  server.unref();
+  await new Promise<void>((resolve, reject) => {
+    server.once("error", reject).listen(0, "127.0.0.1", resolve);
+  });
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return {
+    offer: (bytes) => {
+      const path = `/${randomUUID()}`;
+      offered.set(path, bytes);
+      return { url: origin + path };
+    },
+    withdraw: (url) => {
+      const path = url.slice(origin.length);
+      const bytes = offered.get(path);
+      offered.delete(path);
+      return bytes;
+    },
+    withdrawAll: () => offered.clear(),
+    close: () => {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

@@ -1,0 +1,114 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import type { ChromiumWindow } from "./app-window.ts";
+import { next, openTestWindows, runInPage } from "./test-window.ts";
+
+let test: Awaited<ReturnType<typeof openTestWindows>>;
+let window: ChromiumWindow;
+beforeAll(async () => {
+  test = await openTestWindows();
+  window = test.open();
+  test.answer("/redirect", (_request, response) => {
+    response.writeHead(302, { location: "/target" }).end();
+  });
+  test.answer(
+    "/start",
+    `<a id=link href=/target>a</a>
+     <a id=blank href=/target target=_blank>b</a>
+     <form id=form action=/target></form>
+     <form id=windowForm action=/target target=_blank></form>`,
+  );
+});
+afterAll(() => test.close());
+beforeEach(async () => {
+  await window.page.load(`${test.site}/start`);
+  test.requests.length = 0;
+});
+
+describe("a page that wants to go elsewhere", () => {
+  it.each([
+    { script: "link.click()", to: "/target" },
+    { script: "location.href = '/target#part'", to: "/target#part" },
+    { script: "form.submit()", to: "/target?" },
+    { script: "location.href = 'mailto:info@kelto.example'", to: "mailto:info@kelto.example" },
+  ])("stays when the application says so: $script", async ({ script, to }) => {
+    const asked = new Promise<string>((resolve) => {
+      const stop = window.page.on("navigating", (event) => {
+        stop();
+        event.cancel();
+        resolve(event.url);
+      });
+    });
+    await runInPage(window, script);
+    expect(await asked).toBe(new URL(to, test.site).href);
+    expect(await runInPage(window, "return location.pathname")).toBe("/start");
+    expect(test.requests).not.toContain(to);
+  });
+
+  it("goes when nobody minds, and the application is not asked about its own loads", async () => {
+    const asked: string[] = [];
+    const stop = window.page.on("navigating", ({ url }) => asked.push(url));
+    const arrived = next(window.page, "navigated");
+    await runInPage(window, "link.click()");
+    expect(await arrived).toEqual({ url: `${test.site}/target` });
+    expect(window.page.url).toBe(`${test.site}/target`);
+
+    await window.page.load(`${test.site}/start#part`);
+    const reloaded = next(window.page, "navigated");
+    (await window.page.devTools).tell("Page.reload");
+    expect(await reloaded).toEqual({ url: `${test.site}/start#part` });
+    const inPage = next(window.page, "navigatedInPage");
+    await runInPage(window, "location.hash = 'other'");
+    expect(await inPage).toEqual({ url: `${test.site}/start#other` });
+    stop();
+    expect(asked).toEqual([`${test.site}/target`]);
+  });
+
+  it("can be stopped at a redirect, also while the application loads it", async () => {
+    const stop = window.page.on("redirecting", (event) => {
+      expect(event.url).toBe(`${test.site}/target`);
+      expect(window.page.url).toBe(`${test.site}/start`);
+      event.cancel();
+    });
+    await expect(window.page.load(`${test.site}/redirect`)).rejects.toThrow("ERR_ABORTED");
+    stop();
+    expect(test.requests).toEqual(["/redirect"]);
+    expect(await runInPage(window, "return location.pathname")).toBe("/start");
+  });
+});
+
+describe("a new window", () => {
+  const click = (init: string) => `link.dispatchEvent(new MouseEvent("click", ${init}))`;
+  it.each([
+    "window.open('/target')",
+    "blank.click()",
+    click("{ bubbles: true, cancelable: true, ctrlKey: true }"),
+    "windowForm.submit()",
+    "const frame = document.body.appendChild(document.createElement('iframe')); frame.contentWindow.open('/target')",
+  ])("never opens, and the application learns its address: %s", async (script) => {
+    const asked = next(window.page, "newWindow");
+    await runInPage(window, script);
+    expect((await asked).url.replace("?", "")).toBe(`${test.site}/target`);
+    const browser = await test.browser.start();
+    const pages = async () => {
+      const { targetInfos } = await browser.send("Target.getTargets", {
+        filter: [{ type: "page" }],
+      });
+      return targetInfos.length;
+    };
+    await expect.poll(pages).toBe(1);
+    expect(await runInPage(window, "return location.pathname")).toBe("/start");
+    expect(test.requests.filter((path) => path.startsWith("/target"))).toEqual([]);
+  });
+});
+
+it("tells why a page could not be loaded", async () => {
+  const failed = next(window.page, "loadFailed");
+  const url = "http://127.0.0.1:65533/";
+  await expect(window.page.load(url)).rejects.toThrow("ERR_CONNECTION_REFUSED");
+  expect(await failed).toEqual({
+    isMainFrame: true,
+    code: -102,
+    description: "net::ERR_CONNECTION_REFUSED",
+    url,
+  });
+});

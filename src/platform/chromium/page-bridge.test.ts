@@ -1,0 +1,231 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { Port, Sender } from "../desktop.ts";
+import { createPortPair } from "../ports.ts";
+import type { ChromiumWindow } from "./app-window.ts";
+import { next, openTestWindows, runInPage } from "./test-window.ts";
+
+let test: Awaited<ReturnType<typeof openTestWindows>>;
+let window: ChromiumWindow;
+beforeAll(async () => {
+  test = await openTestWindows();
+  window = test.open({ pageArguments: ["--one=1"] });
+});
+afterAll(() => test.close());
+
+/** What the page sends next on a channel. */
+const sent = (channel: string) =>
+  new Promise<unknown[]>((resolve) => {
+    const stop = test.channels.listen(channel, (_sender, ...values) => {
+      stop();
+      resolve(values);
+    });
+  });
+
+describe("the page API", () => {
+  it("is there before the page's first script, also after a reload and a crash", async () => {
+    test.answer("/first", "<script>desktop.send('first', desktop.pageArguments)</script>");
+    const first = sent("first");
+    await window.page.load(`${test.site}/first`);
+    expect(await first).toEqual([["--one=1"]]);
+
+    const reloaded = sent("first");
+    await runInPage(window, "location.reload()").catch(() => {}); // the page goes before it answers
+    await reloaded;
+
+    const gone = next(window.page, "processGone");
+    (await window.page.devTools).tell("Page.crash");
+    expect(await gone).toMatchObject({ reason: "crashed" });
+    const again = sent("first");
+    await window.page.load(`${test.site}/first`);
+    await again;
+  });
+
+  it("is in no frame within the page", async () => {
+    const report = `<script>top.postMessage([location.href, typeof desktop], "*")</script>`;
+    test.answer("/inner", report);
+    test.answer(
+      "/outer",
+      `<script>seen = new Promise((done) => {
+         const found = []; onmessage = ({ data }) => { if (found.push(data.join(" ")) === 3) done(found.sort()) };
+       })</script>
+       <iframe src="/inner"></iframe><iframe src="${test.otherSite}/inner"></iframe>
+       <iframe srcdoc='${report}'></iframe><iframe></iframe>`,
+    );
+    await window.page.load(`${test.site}/outer`);
+    expect(await runInPage(window, "return seen")).toEqual([
+      "about:srcdoc undefined",
+      `${test.otherSite}/inner undefined`,
+      `${test.site}/inner undefined`,
+    ]);
+    expect(await runInPage(window, "return typeof frames[3].desktop")).toBe("undefined");
+  });
+});
+
+describe("calls", () => {
+  beforeAll(() => window.page.load(`${test.site}/`));
+
+  it("carry values there and back as they are", async () => {
+    const received: unknown[][] = [];
+    const stop = test.channels.handle("echo", (_sender, ...values) => {
+      received.push(values);
+      return values;
+    });
+    await runInPage(
+      window,
+      `const large = new Uint8Array(100_000).fill(7);
+       const values = [{ rows: [{ id: 1, none: null }], absent: undefined }, undefined, large, new Uint8Array([1]).buffer];
+       await desktop.invoke("echo", ...await desktop.invoke("echo", ...values))`,
+    );
+    stop();
+    expect(received[0]).toStrictEqual([
+      { rows: [{ id: 1, none: null }], absent: undefined },
+      undefined,
+      new Uint8Array(100_000).fill(7),
+      new Uint8Array([1]).buffer,
+    ]);
+    expect(received[1]).toStrictEqual(received[0]);
+  });
+
+  it("fail with the message of the main process", async () => {
+    const stop = test.channels.handle("fail", () => {
+      throw new Error("No such folder");
+    });
+    const attempt = (channel: string) =>
+      runInPage(window, `return desktop.invoke("${channel}").catch(String)`);
+    expect(await attempt("fail")).toBe("Error: No such folder");
+    stop();
+    expect(await attempt("fail")).toContain('Nothing answers on the channel "fail"');
+  });
+
+  it("tell who calls, whatever the page did to its address", async () => {
+    const senders: Sender[] = [];
+    const stop = test.channels.listen("who", (sender) => senders.push(sender));
+    await runInPage(
+      window,
+      `desktop.send("who"); history.pushState(null, "", "/elsewhere#part"); desktop.send("who")`,
+    );
+    stop();
+    expect(senders.map(({ frame }) => frame)).toEqual([
+      { url: `${test.site}/`, isTop: true },
+      { url: `${test.site}/elsewhere#part`, isTop: true },
+    ]);
+    expect(senders[0]?.page.id).toBe(window.page.id);
+  });
+
+  it.each(["", "default-src 'self' 'unsafe-inline'"])(
+    "push values in order, large ones too, under the policy '%s'",
+    async (policy) => {
+      test.answer("/pushes", (_request, response) => {
+        if (policy) response.setHeader("content-security-policy", policy);
+        response.end(`<script>
+          got = []; enough = Promise.withResolvers();
+          desktop.on("push", (value) => { if (got.push(value.length) === 4) enough.resolve() });
+        </script>`);
+      });
+      await window.page.load(`${test.site}/pushes`);
+      for (const value of ["a", new Uint8Array(1_000_000), "abc", new Uint8Array(20)]) {
+        window.page.send("push", value);
+      }
+      const got = await runInPage(window, "await enough.promise; return got");
+      expect(got).toEqual([1, 1_000_000, 3, 20]);
+    },
+  );
+
+  it("give the path of a picked file, and none for one that the page made up", async () => {
+    const path = join(mkdtempSync(join(tmpdir(), "kelto-file-")), "picked.csv");
+    writeFileSync(path, "a,b");
+    test.answer("/file", "<input type=file id=picker>");
+    await window.page.load(`${test.site}/file`);
+    const devTools = await window.page.devTools;
+    const { result } = await devTools.send("Runtime.evaluate", { expression: "picker" });
+    await devTools.send("DOM.setFileInputFiles", {
+      files: [path],
+      ...(result.objectId && { objectId: result.objectId }),
+    });
+    const paths = await runInPage(
+      window,
+      `return Promise.all([picker.files[0], new File(["x"], "made up")].map(desktop.pathOfFile))`,
+    );
+    expect(paths).toEqual([path, ""]);
+  });
+});
+
+describe("ports to the page", () => {
+  const closed = (port: Port) => new Promise<void>((resolve) => port.on("close", resolve));
+  /** A port whose other end sends back what it gets. */
+  const givePort = async () => {
+    await window.page.load(`${test.site}/`);
+    await runInPage(
+      window,
+      `desktop.takePorts("port");
+       taken = new Promise((resolve) => addEventListener("message", ({ data, ports: [port] }) => {
+         port.onmessage = ({ data }) => port.postMessage(data);
+         port.addEventListener("close", () => desktop.send("port closed"));
+         resolve({ data, port });
+       }))`,
+    );
+    const [own, given] = createPortPair();
+    window.page.sendPort("port", { requestId: "7" }, given);
+    expect(await runInPage(window, "return (await taken).data")).toEqual({ requestId: "7" });
+    return own;
+  };
+
+  it("carry texts and bytes in order, and the page hears of their end", async () => {
+    const port = await givePort();
+    const messages: unknown[] = [
+      "a",
+      new Uint8Array(50_000).fill(1),
+      "b",
+      new Uint8Array([2]),
+      "c",
+    ];
+    const echoed = new Promise<unknown[]>((resolve) => {
+      const got: unknown[] = [];
+      port.on("message", (message) => {
+        if (got.push(message) === messages.length) resolve(got);
+      });
+    });
+    port.start();
+    for (const message of messages) port.postMessage(message);
+    expect(await echoed).toEqual(messages);
+
+    const pageHears = sent("port closed");
+    port.close();
+    await pageHears;
+  });
+
+  it.each([
+    { way: "the page closes it", end: () => runInPage(window, "(await taken).port.close()") },
+    { way: "the page loads another document", end: () => window.page.load(`${test.site}/next`) },
+    {
+      way: "the page's process dies",
+      end: async () => (await window.page.devTools).tell("Page.crash"),
+    },
+  ])("close when $way", async ({ end }) => {
+    const port = await givePort();
+    port.start();
+    const hears = closed(port);
+    await runInPage(window, `history.pushState(null, "", "/within")`); // changes nothing
+    const answer = new Promise((resolve) => port.on("message", resolve));
+    port.postMessage("still there");
+    expect(await answer).toBe("still there");
+    await end();
+    await hears;
+  });
+
+  it("cannot be sent to a page that is gone", async () => {
+    const other = test.open();
+    await other.page.load(`${test.site}/`);
+    const gone = next(other.page, "closed");
+    (await other.page.devTools).tell("Page.close");
+    await gone;
+    expect(other.page.isClosed).toBe(true);
+    expect(() => other.page.sendPort("port", null, createPortPair()[0])).toThrow(
+      "The page is gone",
+    );
+  });
+});

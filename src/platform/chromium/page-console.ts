@@ -1,0 +1,52 @@
+/** What pages write to their console, and what the browser writes there about them. */
+import type { Protocol } from "devtools-protocol";
+import type { PageEvents } from "../desktop.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
+
+type ConsoleMessage = PageEvents["console"];
+
+export async function watchConsole(
+  devTools: DevToolsSession,
+  report: (message: ConsoleMessage) => void,
+): Promise<void> {
+  devTools.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {
+    const { url = "", lineNumber = 0 } = stackTrace?.callFrames[0] ?? {};
+    const message = args.map(textOf).join(" ");
+    report({ level: LEVELS[type] ?? "info", message, line: lineNumber + 1, source: url });
+  });
+  devTools.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, ...details } }) => {
+    const message = `${details.text} ${exception ? textOf(exception) : ""}`.trim();
+    const { lineNumber: line, url: source = "" } = details;
+    report({ level: "error", message, line: line + 1, source });
+  });
+  devTools.on("Log.entryAdded", ({ entry }) => {
+    const level = entry.level === "verbose" ? "debug" : entry.level;
+    const { text: message, lineNumber: line = 0, url: source = "" } = entry;
+    report({ level, message, line, source });
+  });
+  await devTools.send("Log.enable");
+}
+
+const LEVELS: Readonly<Record<string, ConsoleMessage["level"]>> = {
+  assert: "error",
+  debug: "debug",
+  error: "error",
+  warning: "warning",
+};
+
+/** As `String` would put it in the page, so a record is "[object Object]". */
+function textOf({
+  type,
+  subtype,
+  value,
+  description = "",
+  preview,
+}: Protocol.Runtime.RemoteObject) {
+  if (type === "string") return String(value);
+  if (type !== "object" || subtype === "null") return description || String(value);
+  if (subtype === "error") return description.split("\n    at ")[0] ?? "";
+  if (subtype === "array") return preview?.properties.map((item) => item.value).join(",") ?? "";
+  return subtype === "date" || subtype === "regexp"
+    ? description
+    : `[object ${subtype ? description : "Object"}]`;
+}

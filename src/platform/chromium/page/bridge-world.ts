@@ -1,0 +1,151 @@
+/**
+ * The window's end of the road to the main process. It runs in the isolated world of each top
+ * document, before the application's bridge script, and travels there as text.
+ */
+import type { PageBridge, PageMessage } from "../../page-bridge.ts";
+import type { makeValuePacker } from "./values.ts";
+import type { joinWorlds } from "./worlds.ts";
+
+export interface BridgeWorldSettings {
+  readonly toPage: string;
+  readonly toBridge: string;
+  /** Name of the function that hands a text to the main process. */
+  readonly binding: string;
+  readonly pageArguments: readonly string[];
+}
+
+/** Bytes on their way to the page: as base64, or at an address that works once. */
+export type SentBytes = string | { readonly url: string };
+
+export function startBridgeWorld(
+  join: typeof joinWorlds,
+  makePacker: typeof makeValuePacker,
+  settings: BridgeWorldSettings,
+): void {
+  const world = globalThis as unknown as Record<string, (text: string) => void>;
+  const toMain = world[settings.binding] as (text: string) => void;
+  const { pack, unpack } = makePacker();
+  const { give } = join(settings.toPage, settings.toBridge, () => {});
+  const documentId = Math.random(); // tells letters of this document from those of an earlier one
+  const calls = new Map<number, PromiseWithResolvers<unknown>>();
+  const files = new Map<number, File>();
+  const ports = new Map<number, MessagePort>();
+  const listeners = new Map<string, Set<{ call(message: PageMessage): void }>>();
+  const missingBytes = new Map<string, (base64: string) => void>();
+  let lastCall = 0;
+  let lastLetter: Promise<void> | undefined; // while its bytes, or those of one before, are on their way
+
+  const send = (head: readonly unknown[], values: readonly unknown[]) => {
+    const { text, bytes } = pack(values);
+    toMain(
+      `${JSON.stringify([documentId, bytes.map((piece) => piece.toBase64()), ...head])}\n${text}`,
+    );
+  };
+  const call = (kind: string, values: readonly unknown[], ...head: readonly unknown[]) => {
+    const outcome = Promise.withResolvers<unknown>();
+    send([kind, ++lastCall, ...head], values);
+    calls.set(lastCall, outcome);
+    return outcome.promise;
+  };
+
+  const deliver = (channel: string, message: PageMessage) => {
+    for (const entry of Array.from(listeners.get(channel) ?? [])) {
+      try {
+        entry.call(message);
+      } catch (error) {
+        reportError(error);
+      }
+    }
+  };
+  const letters: Record<string, (head: never, values: readonly unknown[]) => void> = {
+    answer: ([id]: [number], [result]) => {
+      calls.get(id)?.resolve(result);
+      calls.delete(id);
+    },
+    failure: ([id]: [number], [message]) => {
+      calls.get(id)?.reject(new Error(String(message)));
+      calls.delete(id);
+    },
+    push: ([channel]: [string], values) => deliver(channel, { values, ports: [] }),
+    port: ([channel, id]: [string, number], values) => {
+      const { port1, port2 } = new MessageChannel();
+      ports.set(id, port1);
+      port1.addEventListener("message", ({ data }) => send(["portMessage", id], [data]));
+      port1.addEventListener("close", () => {
+        ports.delete(id);
+        send(["portClosed", id], []);
+      });
+      port1.start();
+      deliver(channel, { values, ports: [port2] });
+    },
+    portMessage: ([id]: [number], [value]) => ports.get(id)?.postMessage(value),
+    portClosed: ([id]: [number]) => {
+      ports.get(id)?.close();
+      ports.delete(id);
+    },
+  };
+
+  const fetchBytes = async (url: string) => {
+    try {
+      return new Uint8Array(await (await fetch(url)).arrayBuffer());
+    } catch {
+      // The page's content policy or a missing permission forbids it, so they come as a text.
+      const base64 = new Promise<string>((resolve) => missingBytes.set(url, resolve));
+      send(["bytesMissing", url], []);
+      return Uint8Array.fromBase64(await base64);
+    }
+  };
+  const receive = (head: string, text: string) => {
+    const [pieces, kind, ...rest] = JSON.parse(head) as [SentBytes[], string, ...unknown[]];
+    const open = (bytes: readonly Uint8Array<ArrayBuffer>[]) =>
+      letters[kind]?.(rest as never, unpack({ text, bytes }));
+    const inText = pieces.filter((piece) => typeof piece === "string");
+    if (!lastLetter && inText.length === pieces.length) {
+      open(inText.map((piece) => Uint8Array.fromBase64(piece)));
+      return;
+    }
+    const bytes = Promise.all(
+      pieces.map(async (piece) =>
+        typeof piece === "string" ? Uint8Array.fromBase64(piece) : fetchBytes(piece.url),
+      ),
+    );
+    const letter: Promise<void> = Promise.all([bytes, lastLetter])
+      .then(([arrived]) => open(arrived))
+      .catch(reportError)
+      .then(() => {
+        if (lastLetter === letter) lastLetter = undefined;
+      });
+    lastLetter = letter;
+  };
+
+  const pageBridge: PageBridge = {
+    pageArguments: settings.pageArguments,
+    invoke: (channel, ...values) => call("call", values, channel),
+    send: (channel, ...values) => send(["send", channel], values),
+    on: (channel, listener) => {
+      const entry = { call: listener }; // the same function may listen twice
+      const entries = listeners.get(channel) ?? new Set();
+      listeners.set(channel, entries.add(entry));
+      return () => void entries.delete(entry);
+    },
+    expose: (globalName, api) => void give(globalName, api),
+    pathOfFile: (file) => {
+      files.set(lastCall + 1, file);
+      return call("file", []) as Promise<string>;
+    },
+  };
+  Object.assign(world, {
+    pageBridge, // for the application's script
+    receive, // and what the main process calls
+    receiveBytes: (url: string, base64: string) => {
+      missingBytes.get(url)?.(base64);
+      missingBytes.delete(url);
+    },
+    takeFile: (id: number) => {
+      const file = files.get(id);
+      files.delete(id);
+      return file;
+    },
+  });
+  send(["hello"], []);
+}

@@ -1,0 +1,105 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { SentRequest } from "../desktop.ts";
+import type { ChromiumWindow } from "./app-window.ts";
+import { openTestWindows, runInPage } from "./test-window.ts";
+
+let test: Awaited<ReturnType<typeof openTestWindows>>;
+let window: ChromiumWindow;
+beforeAll(async () => {
+  test = await openTestWindows();
+  window = test.open();
+});
+afterAll(() => test.close());
+
+it("puts the application's headers in force, on the named addresses only", async () => {
+  test.answer("/policy", (_request, response) => {
+    response.setHeader("Content-Security-Policy", "script-src 'none'");
+    response.setHeader("Set-Cookie", "kept=1; HttpOnly");
+    response.end(`<body><script>document.body.dataset.ran = "yes"</script>`);
+  });
+  const seen: string[] = [];
+  test.webSession.rewriteResponseHeaders(["http://localhost:*/*"], (headers) => {
+    const name = Object.keys(headers).find((key) => /^content-security-policy$/i.test(key));
+    if (name === undefined) return headers;
+    seen.push(...(headers[name] ?? []));
+    return { ...headers, [name]: ["script-src 'unsafe-inline'"] };
+  });
+  const hasRun = async (site: string) => {
+    await window.page.load(`${site}/policy`);
+    return runInPage(window, "return document.body.dataset.ran ?? 'no'");
+  };
+  expect(await hasRun(test.site)).toBe("yes");
+  expect(await hasRun(test.otherSite)).toBe("no");
+  expect(seen).toEqual(["script-src 'none'"]);
+
+  const cookies = await test.webSession.cookies();
+  expect(cookies).toContainEqual(
+    expect.objectContaining({
+      name: "kept",
+      value: "1",
+      domain: "localhost",
+      httpOnly: true,
+      session: true,
+    }),
+  );
+});
+
+it("shows the main documents' requests as they are sent to the latest observer", async () => {
+  const requests: SentRequest[] = [];
+  test.webSession.observeRequests(() => expect.unreachable());
+  test.webSession.observeRequests((request) => requests.push(request));
+  test.answer("/observed", "<iframe src=/inner></iframe><img src=/image>");
+  await window.page.load(`${test.site}/observed`);
+  await runInPage(window, "");
+  expect(requests).toEqual([
+    {
+      url: `${test.site}/observed`,
+      method: "GET",
+      resourceType: "mainFrame",
+      headers: expect.objectContaining({ "Sec-Fetch-Dest": "document" }),
+    },
+  ]);
+});
+
+it("grants the named permissions, refuses all others and tells of the refusal", async () => {
+  const refused: unknown[][] = [];
+  test.webSession.setPermissions(["clipboard-read", "notifications"], (...denied) =>
+    refused.push(denied),
+  );
+  await window.page.load(`${test.site}/`);
+  const states = await runInPage(
+    window,
+    `const state = async (name) => (await navigator.permissions.query({ name })).state;
+     return Promise.all(["clipboard-read", "notifications", "geolocation", "camera"].map(state))`,
+  );
+  expect(states).toEqual(["granted", "granted", "denied", "denied"]);
+  const code = await runInPage(
+    window,
+    `await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => {});
+     const { geolocation } = navigator;
+     return new Promise((done) => geolocation.getCurrentPosition(done, ({ code }) => done(code)))`,
+  );
+  expect(code).toBe(1); // refused
+  expect(refused).toEqual([
+    ["media", `${test.site}/`],
+    ["geolocation", `${test.site}/`],
+  ]);
+});
+
+it("lets only the named pages call servers on this machine", async () => {
+  test.answer("/data", (_request, response) => {
+    response.setHeader("access-control-allow-origin", "*").end("data");
+  });
+  // A page whose headers were rewritten counts as one from the internet.
+  test.webSession.rewriteResponseHeaders(["http://localhost:*/*"], (headers) => headers);
+  const fetches = async () => {
+    await window.page.load(`${test.site}/`);
+    return runInPage(
+      window,
+      `return fetch("${test.otherSite}/data").then((data) => data.text(), () => "refused")`,
+    );
+  };
+  expect(await fetches()).toBe("refused");
+  test.webSession.allowLoopbackRequests(["http://localhost:*/*"]);
+  expect(await fetches()).toBe("data");
+});

@@ -1,0 +1,148 @@
+/** What holds for all pages of the browser: response headers, permissions, cookies, requests. */
+import type { Protocol } from "devtools-protocol";
+import type { Cookie, HeaderValues, SentRequest, WebSession } from "../desktop.ts";
+import type { Browser, BrowserWindow } from "./browser.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
+import { matchesPattern } from "./url-pattern.ts";
+
+/** What `navigation.ts` calls for each document. */
+export interface DocumentHooks {
+  beforeRequest(devTools: DevToolsSession, url: string): Promise<void>;
+  onResponse(devTools: DevToolsSession, paused: Paused): Promise<void>;
+}
+export interface ChromiumWebSession extends WebSession, DocumentHooks {
+  watchRequests(window: BrowserWindow): void;
+  reportDenied(permission: string, pageUrl: string): void;
+}
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+
+/** The browser's names of what the application can grant. Full screen needs no grant. */
+const PERMISSIONS: Readonly<Record<string, Protocol.Browser.PermissionType[]>> = {
+  "clipboard-read": ["clipboardReadWrite"],
+  "clipboard-sanitized-write": ["clipboardSanitizedWrite"],
+  fullscreen: [],
+  notifications: ["notifications"],
+};
+
+export function createWebSession(browser: Browser): ChromiumWebSession {
+  let rewriting: { patterns: readonly string[]; rewrite: (headers: HeaderValues) => HeaderValues } =
+    {
+      patterns: [],
+      rewrite: (headers) => headers,
+    };
+  let observe: ((request: SentRequest) => void) | undefined;
+  let permissions: Protocol.Browser.PermissionType[] = [];
+  let onDenied: (permission: string, pageUrl: string) => void = () => {};
+  let loopbackPatterns: readonly string[] = [];
+  let loopbackOrigins = new Set<string>();
+  let running: DevToolsSession | undefined;
+
+  const grant = (devTools: DevToolsSession) =>
+    devTools.send("Browser.grantPermissions", { permissions }); // and refuse all others silently
+  browser.prepare(async (devTools) => {
+    running = devTools;
+    loopbackOrigins = new Set();
+    await grant(devTools);
+  });
+
+  return {
+    rewriteResponseHeaders: (patterns, rewrite) => {
+      rewriting = { patterns, rewrite };
+    },
+    observeRequests: (observer) => {
+      observe = observer;
+    },
+    cookies: async () => {
+      const devTools = await browser.start();
+      const { cookies } = await devTools.send("Storage.getCookies");
+      return cookies.map(toCookie);
+    },
+    setPermissions: (granted, listener) => {
+      permissions = granted.flatMap((name) => {
+        const types = PERMISSIONS[name];
+        if (!types) throw new Error(`Unknown permission: ${name}`);
+        return types;
+      });
+      onDenied = listener;
+      if (running) void grant(running).catch(() => {}); // the next start grants them again
+    },
+    allowLoopbackRequests: (patterns) => {
+      loopbackPatterns = patterns;
+    },
+
+    beforeRequest: async (devTools, url) => {
+      const { origin } = new URL(url);
+      if (loopbackOrigins.has(origin) || !matchesPattern(url, loopbackPatterns)) return;
+      loopbackOrigins.add(origin);
+      await devTools.send("Browser.setPermission", {
+        permission: { name: "loopback-network" },
+        setting: "granted",
+        origin,
+      });
+    },
+    onResponse: async (devTools, paused) => {
+      const { requestId, request, responseStatusCode = 0, responseHeaders = [] } = paused;
+      const headers = groupHeaders(responseHeaders);
+      const isPage =
+        responseStatusCode >= 200 &&
+        responseStatusCode !== 204 &&
+        (responseStatusCode < 300 || responseStatusCode >= 400) &&
+        /html/.test(valueOf(headers, "content-type")) &&
+        !valueOf(headers, "content-disposition").startsWith("attachment");
+      if (!isPage || !matchesPattern(request.url, rewriting.patterns)) {
+        await devTools.send("Fetch.continueRequest", { requestId });
+        return;
+      }
+      const { body, base64Encoded } = await devTools.send("Fetch.getResponseBody", { requestId });
+      await devTools.send("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: responseStatusCode,
+        responseHeaders: listHeaders(rewriting.rewrite(headers)),
+        body: base64Encoded ? body : Buffer.from(body).toString("base64"),
+      });
+    },
+    watchRequests: ({ devTools, targetId }) => {
+      const documents = new Map<string, Protocol.Network.RequestWillBeSentEvent>();
+      devTools.on("Network.requestWillBeSent", (sent) => {
+        if (observe && sent.type === "Document" && sent.frameId === targetId) {
+          documents.set(sent.requestId, sent);
+        }
+      });
+      devTools.on("Network.requestWillBeSentExtraInfo", ({ requestId, headers }) => {
+        const sent = documents.get(requestId);
+        documents.delete(requestId);
+        if (!sent) return;
+        const { url, method } = sent.request;
+        observe?.({ url, method, resourceType: "mainFrame", headers });
+      });
+    },
+    reportDenied: (permission, pageUrl) => onDenied(permission, pageUrl),
+  };
+}
+
+function toCookie({ expires, ...cookie }: Protocol.Network.Cookie): Cookie {
+  const { name, value, domain, path, httpOnly, secure, session } = cookie;
+  const expiry = session ? {} : { expirationDate: expires };
+  return { name, value, domain, path, httpOnly, secure, session, ...expiry };
+}
+
+function groupHeaders(list: readonly Protocol.Fetch.HeaderEntry[]): HeaderValues {
+  return Object.fromEntries(
+    Map.groupBy(list, ({ name }) => name)
+      .entries()
+      .map(([name, entries]) => [name, entries.map(({ value }) => value)]),
+  );
+}
+
+/** The body comes decoded, so what described its form on the way holds no longer. */
+function listHeaders(headers: HeaderValues): Protocol.Fetch.HeaderEntry[] {
+  return Object.entries(headers)
+    .filter(([name]) => !/^(content-encoding|content-length|transfer-encoding)$/i.test(name))
+    .flatMap(([name, values]) => values.map((value) => ({ name, value })));
+}
+
+function valueOf(headers: HeaderValues, wanted: string): string {
+  const name = Object.keys(headers).find((key) => key.toLowerCase() === wanted);
+  return (name === undefined ? undefined : headers[name]?.[0]) ?? "";
+}
