@@ -8,6 +8,7 @@ import {
   sourceFingerprintIdentityParts,
 } from "./node-identity.ts";
 import type { NodeSpec } from "./node-spec.ts";
+import { SqlParameterSubstitutionError } from "./sql-parameters.ts";
 
 describe("an identity", () => {
   it("is the digest of the canonical record", () => {
@@ -116,6 +117,18 @@ describe("computeNodeCacheKey", () => {
     expect(changed(before, keysOf({ region: "x", left: "x", missing: "x" }))).toEqual([]);
     const reordered = { ...graph, root: query("select * from l, r", "right", "missing", "left") };
     expect(changed(before, keysOf({}, {}, reordered))).toEqual([]);
+  });
+
+  it("passes on why a node's content cannot be rendered", () => {
+    const nodes = { ...graph, left: query("{{p}}", "warehouse") };
+    expect(() => keysOf({}, { p: [] }, nodes)).toThrow(SqlParameterSubstitutionError);
+  });
+
+  it("reaches the end of a long chain", () => {
+    const link = (_: unknown, place: number) => [`${place}`, query("", `${place - 1}`)] as const;
+    const nodes = { ...Object.fromEntries(Array.from({ length: 5000 }, link)), "-1": graph.plain };
+    const chain = { ...nodes, root: query("", "4999") };
+    expect(Object.keys(keysOf({}, {}, chain as typeof graph))).toHaveLength(5001);
   });
 
   it("ends a cycle at the stored version of the node that repeats", () => {

@@ -10,7 +10,12 @@ import {
   computeNodeResultIdentity,
   nodeIdentityKind,
 } from "./node-identity.ts";
-import { type NodeSpec, type NodeSummaryLoader, nodeDependencyIds } from "./node-spec.ts";
+import {
+  type NodeSpec,
+  type NodeSummary,
+  type NodeSummaryLoader,
+  nodeDependencyIds,
+} from "./node-spec.ts";
 import { type OnParameterAliasHit, resolveNodeParameterValues } from "./parameter-values.ts";
 import { type ParameterValues, substituteSqlParameters } from "./sql-parameters.ts";
 
@@ -44,73 +49,98 @@ export interface NodeCacheKeyResult {
 }
 
 export function computeNodeCacheKey(request: NodeCacheKeyRequest): NodeCacheKeyResult {
-  const { nodeId, spec, loadNodeSummary, loadDependencyVersion, onAliasHit } = request;
-  const computedKeys = new Map<string, NodeResultIdentity>();
+  const { loadNodeSummary, loadDependencyVersion, onAliasHit, rootIdentityOverrides } = request;
+  const nodeResultCacheKeys = new Map<string, NodeResultIdentity>();
   const dependencyVersions = new Map<string, string | undefined>();
-  const keysBeingComputed = new Set<string>();
 
-  const resolveValues = (of: NodeSpec, parameterValues: ParameterValues | undefined) =>
-    resolveNodeParameterValues({ spec: of, parameterValues, loadNodeSummary, onAliasHit });
-
-  const upstreamVersions = (of: NodeSpec, values: ParameterValues): string[] =>
-    nodeDependencyIds(of)
-      .map((id) => dependencyVersion(id, values))
-      .filter((version) => typeof version === "string");
-
-  function dependencyVersion(id: string, values: ParameterValues): string | undefined {
-    if (!dependencyVersions.has(id)) {
-      const version = request.loadDependencyVersionOverride?.(id) ?? ownVersion(id, values);
-      // In a cycle the inner visit has entered the stored version, which this one replaces.
-      dependencyVersions.set(id, version);
-    }
-    return dependencyVersions.get(id);
-  }
-
-  function ownVersion(id: string, values: ParameterValues): string | undefined {
-    const summary = loadNodeSummary(id);
-    if (!summary?.spec || summary.spec.kind === "parameter") {
-      return undefined; // A parameter's value counts where it is used.
-    }
-    return nodeIdentityKind({ nodeType: summary.nodeType, spec: summary.spec }) ===
-      "resultIdentity" || nodeDependencyIds(summary.spec).length === 0
-      ? (loadDependencyVersion(id) ?? undefined)
-      : computedKey(id, summary.spec, values);
-  }
-
-  function computedKey(id: string, of: NodeSpec, values: ParameterValues): string | undefined {
-    if (computedKeys.has(id)) {
-      return computedKeys.get(id);
-    }
-    if (keysBeingComputed.has(id)) {
-      return loadDependencyVersion(id) ?? undefined;
-    }
-    keysBeingComputed.add(id);
-    const ownValues = resolveValues(of, values);
-    const key = computeNodeResultIdentity({
-      nodeId: id,
-      spec: of,
-      renderedContent: renderNodeContent(of, ownValues, id),
-      upstreamDataVersions: upstreamVersions(of, ownValues).toSorted(),
+  const visitNode = (
+    nodeId: string,
+    spec: NodeSpec,
+    parameterValues: ParameterValues | undefined,
+    givenContent?: string,
+  ): NodeVisit => {
+    const values = resolveNodeParameterValues({
+      spec,
+      parameterValues,
+      loadNodeSummary,
+      onAliasHit,
     });
-    keysBeingComputed.delete(id);
-    computedKeys.set(id, key);
-    return key;
+    const renderedContent = givenContent ?? renderNodeContent(spec, values, nodeId);
+    const upstreamIds = nodeDependencyIds(spec).values();
+    return { nodeId, spec, values, renderedContent, upstreamIds, upstreamDataVersions: [] };
+  };
+
+  const root = visitNode(
+    request.nodeId,
+    request.spec,
+    request.parameterValues,
+    rootIdentityOverrides?.renderedContent,
+  );
+  // The way from the root to the node at work. Recursion would overflow the stack on a long chain.
+  const path = [root];
+  // The root is missing here: in a cycle through it, it is visited once more as an upstream node.
+  const idsOnPath = new Set<string>();
+
+  for (let visit = root; ; visit = path.at(-1)!) {
+    const { done, value: id } = visit.upstreamIds.next();
+    if (done && visit === root) {
+      break;
+    }
+    if (done) {
+      const key = computeNodeResultIdentity(visit);
+      path.pop();
+      idsOnPath.delete(visit.nodeId);
+      nodeResultCacheKeys.set(visit.nodeId, key);
+      // In a cycle this replaces the stored version that stood in for the key.
+      dependencyVersions.set(visit.nodeId, key);
+      path.at(-1)!.upstreamDataVersions.push(key);
+      continue;
+    }
+    if (!dependencyVersions.has(id)) {
+      const override = request.loadDependencyVersionOverride?.(id) ?? undefined;
+      const summary = override === undefined ? loadNodeSummary(id) : undefined;
+      if (summary?.spec && hasComputedVersion(summary) && !idsOnPath.has(id)) {
+        path.push(visitNode(id, summary.spec, visit.values));
+        idsOnPath.add(id);
+        continue;
+      }
+      // A parameter has no version: its value counts where it is used.
+      const hasStoredVersion = summary?.spec && summary.spec.kind !== "parameter";
+      const stored = hasStoredVersion ? (loadDependencyVersion(id) ?? undefined) : undefined;
+      dependencyVersions.set(id, override ?? stored);
+    }
+    const version = dependencyVersions.get(id);
+    if (version !== undefined) {
+      visit.upstreamDataVersions.push(version);
+    }
   }
 
-  const overrides = request.rootIdentityOverrides;
-  const resolvedParameterValues = resolveValues(spec, request.parameterValues);
-  const renderedContent =
-    overrides?.renderedContent ?? renderNodeContent(spec, resolvedParameterValues, nodeId);
-  const upstreamDataVersions = [
-    ...upstreamVersions(spec, resolvedParameterValues),
-    ...(overrides?.additionalUpstreamDataVersions ?? []),
-  ].sort();
+  root.upstreamDataVersions.push(...(rootIdentityOverrides?.additionalUpstreamDataVersions ?? []));
   return {
-    cacheKey: computeNodeResultIdentity({ nodeId, spec, renderedContent, upstreamDataVersions }),
-    resolvedParameterValues,
-    upstreamDataVersions,
-    nodeResultCacheKeys: Object.fromEntries(computedKeys),
+    cacheKey: computeNodeResultIdentity(root),
+    resolvedParameterValues: root.values,
+    upstreamDataVersions: root.upstreamDataVersions.sort(),
+    nodeResultCacheKeys: Object.fromEntries(nodeResultCacheKeys),
   };
+}
+
+/** A node whose upstream versions are being gathered. */
+interface NodeVisit {
+  readonly nodeId: string;
+  readonly spec: NodeSpec;
+  readonly values: ParameterValues;
+  readonly renderedContent: string;
+  readonly upstreamIds: Iterator<string, undefined>;
+  readonly upstreamDataVersions: string[];
+}
+
+/** Whether the nodes below take the node's computed key for its version, not a stored one. */
+function hasComputedVersion({ nodeType, spec }: NodeSummary): boolean {
+  return (
+    spec?.kind !== "parameter" &&
+    nodeIdentityKind({ nodeType, spec }) === "cacheKey" &&
+    nodeDependencyIds(spec).length > 0
+  );
 }
 
 /** The text that says what a node computes. */

@@ -149,7 +149,7 @@ const IDENTITY_KINDS: Readonly<Record<string, NodeIdentityKind>> = {
 
 interface TypedNode {
   readonly nodeType: string | null | undefined;
-  readonly spec: unknown;
+  readonly spec?: unknown;
 }
 
 export function nodeIdentityKind({ nodeType, spec }: TypedNode): NodeIdentityKind {
