@@ -89,3 +89,11 @@ it("a Known-SQL source runs where nothing of Node exists", async () => {
 
   expect(run).toEqual([{ sql: "select 1", limit: 10 }]);
 });
+
+it("a plugin that decodes no specification does not carry the schema library", async () => {
+  const runtime = '"@halvex/dcp/authored-sources"';
+  const connector = await bundle(`export { createAuthoredSourceConnector } from ${runtime};`);
+  const decoder = await bundle(`export { decodeAuthoredSourceSpec } from ${runtime};`);
+  expect(connector).not.toContain("ParseError");
+  expect(decoder).toContain("ParseError");
+});
