@@ -11,6 +11,12 @@ import { noArguments, pageLimit } from "./query-arguments.ts";
 /** How many reports and how many agents come with a project itself. */
 const PROJECT_CHILD_LIMIT = 5;
 
+const projectPage = z.object({
+  projectId: z.string(),
+  search: z.string().default(""),
+  limit: pageLimit(51),
+});
+
 export const memberIdentities = {
   forOrg: defineTenantQuery(noArguments, () =>
     syncedQueryBuilder.organizationMemberIdentities.orderBy("userId", "asc"),
@@ -230,48 +236,34 @@ export const projects = {
       .one(),
   ),
 
-  reportsForProject: defineTenantQuery(
-    z.object({
-      projectId: z.string(),
-      search: z.string().default(""),
-      limit: pageLimit(51),
-    }),
-    ({ args, ctx }) => {
-      const pattern = likeContainsPattern(args.search);
-      return syncedQueryBuilder.reports
-        .where(({ and, cmp, or }) =>
-          and(
-            cmp("projectId", args.projectId),
-            cmp("status", "!=", "archived"),
-            pattern === null
-              ? undefined
-              : or(cmp("title", "ILIKE", pattern), cmp("description", "ILIKE", pattern)),
-          ),
-        )
-        .related("userAccess", (access) => access.where("userId", ctx.userId))
-        .orderBy("updatedAt", "desc")
-        .limit(args.limit);
-    },
-  ),
+  reportsForProject: defineTenantQuery(projectPage, ({ args, ctx }) => {
+    const pattern = likeContainsPattern(args.search);
+    return syncedQueryBuilder.reports
+      .where(({ and, cmp, or }) =>
+        and(
+          cmp("projectId", args.projectId),
+          cmp("status", "!=", "archived"),
+          pattern === null
+            ? undefined
+            : or(cmp("title", "ILIKE", pattern), cmp("description", "ILIKE", pattern)),
+        ),
+      )
+      .related("userAccess", (access) => access.where("userId", ctx.userId))
+      .orderBy("updatedAt", "desc")
+      .limit(args.limit);
+  }),
 
-  agentsForProject: defineTenantQuery(
-    z.object({
-      projectId: z.string(),
-      search: z.string().default(""),
-      limit: pageLimit(51),
-    }),
-    ({ args, ctx }) => {
-      const pattern = likeContainsPattern(args.search);
-      return shareScopeReadFilter(syncedQueryBuilder.agents, ctx)
-        .where(({ and, cmp }) =>
-          and(
-            cmp("projectId", args.projectId),
-            cmp("status", "!=", "archived"),
-            pattern === null ? undefined : cmp("title", "ILIKE", pattern),
-          ),
-        )
-        .orderBy("updatedAt", "desc")
-        .limit(args.limit);
-    },
-  ),
+  agentsForProject: defineTenantQuery(projectPage, ({ args, ctx }) => {
+    const pattern = likeContainsPattern(args.search);
+    return shareScopeReadFilter(syncedQueryBuilder.agents, ctx)
+      .where(({ and, cmp }) =>
+        and(
+          cmp("projectId", args.projectId),
+          cmp("status", "!=", "archived"),
+          pattern === null ? undefined : cmp("title", "ILIKE", pattern),
+        ),
+      )
+      .orderBy("updatedAt", "desc")
+      .limit(args.limit);
+  }),
 };
