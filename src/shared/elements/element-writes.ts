@@ -6,9 +6,9 @@
 import { Context, Effect, Schema } from "effect";
 import {
   ElementAttrsSchema,
-  ElementKindSchema,
   ElementOriginSchema,
   type ElementRow,
+  ElementRowSchema,
 } from "./element-records.ts";
 
 export type ElementPatch = Pick<ElementRow, "id" | "docId"> & Partial<ElementRow>;
@@ -146,13 +146,7 @@ export const InsertElementRowsArgs = Schema.Struct({
   docId: Schema.String,
   rows: Schema.Array(
     Schema.Struct({
-      id: Schema.String,
-      parentElementId: Schema.NullOr(Schema.String),
-      sortOrder: Schema.Number,
-      kind: ElementKindSchema,
-      tag: Schema.NullOr(Schema.String),
-      attrs: ElementAttrsSchema,
-      text: Schema.NullOr(Schema.String),
+      ...ElementRowSchema.omit("docId", "origin", "authorId").fields,
       origin: Schema.optional(Schema.NullOr(ElementOriginSchema)),
       authorId: Schema.optional(Schema.NullOr(Schema.String)),
     }),

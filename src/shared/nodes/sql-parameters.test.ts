@@ -26,6 +26,7 @@ describe("substituteSqlParameters", () => {
     ["UPPER(c) IN (UPPER({{r}}))", { r: ["a", "b"] }, "UPPER(c) IN (UPPER('a'),UPPER('b'))"],
     ["lower( {{ R }} )", { r: ["a", "b"] }, "LOWER('a'),LOWER('b')"],
     ["UPPER({{r}})", { r: "a" }, "UPPER('a')"],
+    ["UPPER({{{outputTableName:a-1}}})", { "a-1": ["x", "y"] }, "UPPER('x','y')"],
   ])("fills %s", (sql, values, filled) => {
     expect(substituteSqlParameters(sql, values as Record<string, unknown>)).toBe(filled);
   });

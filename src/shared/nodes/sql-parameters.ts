@@ -159,18 +159,18 @@ interface Edit extends Span {
 function placeholdersIn(sql: string, names: readonly string[]): Map<string, Placeholder[]> {
   const tables = names.filter((name) => !isSqlIdentifierName(name));
   const found = [
-    ...Array.from(sql.matchAll(IDENTIFIER_PLACEHOLDER), (match) => placeholder(match[1]!, match)),
+    ...Array.from(sql.matchAll(IDENTIFIER_PLACEHOLDER), (match) => placeholderAt(match[1]!, match)),
     ...tables.flatMap((name) => {
       const pattern = String.raw`\{\{\s*\{outputTableName:${RegExp.escape(name)}\}\s*\}\}`;
       return Array.from(sql.matchAll(new RegExp(pattern, "g")), (match) =>
-        placeholder(name, match),
+        placeholderAt(name, match),
       );
     }),
   ];
   return Map.groupBy(found, ({ name }) => groupOf(name));
 }
 
-function placeholder(name: string, match: RegExpExecArray): Placeholder {
+function placeholderAt(name: string, match: RegExpExecArray): Placeholder {
   return { name, start: match.index, end: match.index + match[0].length };
 }
 
@@ -207,15 +207,14 @@ function fillParameter(
   value: unknown,
   edits: Edit[],
 ): Placeholder[] {
+  const isIdentifier = isSqlIdentifierName(name);
   // An identifier's value is rendered although the SQL may not use it: a bad one always fails.
-  const literal =
-    used.length > 0 || isSqlIdentifierName(name) ? renderSqlParameterValue(value) : "";
+  const literal = isIdentifier || used.length > 0 ? renderSqlParameterValue(value) : "";
+  const elements: unknown[] | null = isIdentifier && Array.isArray(value) ? value : null;
   return used.filter((each) => {
-    const call = Array.isArray(value) ? caseCallAround(sql, each) : null;
+    const call = elements && caseCallAround(sql, each);
     if (call) {
-      const calls = (value as unknown[]).map((element) => {
-        return `${call.name}(${renderSqlParameterValue(element)})`;
-      });
+      const calls = elements.map((element) => `${call.name}(${renderSqlParameterValue(element)})`);
       edits.push({ start: call.start, end: call.end, text: calls.join(",") });
       return false;
     }
