@@ -22,9 +22,9 @@ export async function bundleForNode(options: {
     define: options.define ?? {},
     sourcemap: "linked",
     logLevel: "warning",
-    // Some bundled libraries still call `require`.
+    // Some bundled libraries still call `require`. Our own modules may import `createRequire`.
     banner: {
-      js: 'import { createRequire } from "node:module"; const require = createRequire(import.meta.url);',
+      js: 'import { createRequire as requireFrom } from "node:module"; const require = requireFrom(import.meta.url);',
     },
   });
 }
