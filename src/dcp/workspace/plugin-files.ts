@@ -93,6 +93,19 @@ export function resolvePluginTargetPath(
   return findPath(() => resolveInside(root, segments, false));
 }
 
+/** Undefined when nothing is there. A link is a failure all the same. */
+export function findPluginPath(
+  root: string,
+  ...segments: readonly string[]
+): Effect.Effect<string | undefined, PluginPathFailure> {
+  return resolveExistingPluginPath(root, ...segments).pipe(
+    Effect.catchIf(
+      (error) => hasErrorCode(error, "ENOENT"),
+      () => Effect.succeed(undefined),
+    ),
+  );
+}
+
 /** Creates what is missing on the way, readable by its owner only, and gives the real path. */
 export function ensurePluginDirectory(
   root: string,

@@ -1,9 +1,14 @@
 /** The JSON files of a workspace: two-space indentation, one line feed at the end, replaced whole. */
 import { createHash } from "node:crypto";
 import { Effect, Schema } from "effect";
-import { errorText } from "./error-text.ts";
+import { becauseOf } from "./error-text.ts";
 import { WorkspaceFileParseError, WorkspaceFileReadError } from "./lifecycle/errors.ts";
-import { readPluginFile, readPluginTextFile, writePluginFileAtomically } from "./plugin-files.ts";
+import {
+  hasErrorCode,
+  readPluginFile,
+  readPluginTextFile,
+  writePluginFileAtomically,
+} from "./plugin-files.ts";
 
 export function writeWorkspaceJson(root: string, segments: readonly string[], value: unknown) {
   const data = `${JSON.stringify(value, null, 2)}\n`;
@@ -24,27 +29,40 @@ export function readWorkspaceRecord<A, I>(
   failures: RecordFailureTexts,
 ): Effect.Effect<A, WorkspaceFileReadError | WorkspaceFileParseError> {
   return readPluginTextFile(root, ...segments).pipe(
-    Effect.mapError(
-      (cause) =>
-        new WorkspaceFileReadError({ message: `${failures.read}: ${errorText(cause)}`, cause }),
-    ),
+    Effect.mapError(becauseOf(WorkspaceFileReadError, failures.read)),
     Effect.flatMap((text) => decodeRecord(record, text, failures)),
   );
 }
 
-export function decodeRecord<A, I>(
+/** A missing file is no failure here. */
+export function readOptionalWorkspaceRecord<A, I>(
+  record: Schema.Schema<A, I>,
+  root: string,
+  segments: readonly string[],
+  failures: RecordFailureTexts,
+): Effect.Effect<A | undefined, WorkspaceFileReadError | WorkspaceFileParseError> {
+  return readWorkspaceRecord(record, root, segments, failures).pipe(
+    Effect.catchIf(
+      (error) => error._tag === "WorkspaceFileReadError" && hasErrorCode(error.cause, "ENOENT"),
+      () => Effect.succeed(undefined),
+    ),
+  );
+}
+
+function decodeRecord<A, I>(
   record: Schema.Schema<A, I>,
   text: string,
   failures: Omit<RecordFailureTexts, "read">,
 ): Effect.Effect<A, WorkspaceFileParseError> {
-  const failure = (begin: string) => (cause: unknown) =>
-    new WorkspaceFileParseError({ message: `${begin}: ${errorText(cause)}`, cause });
   return Effect.try({
     try: (): unknown => JSON.parse(text),
-    catch: failure(failures.parse),
+    catch: becauseOf(WorkspaceFileParseError, failures.parse),
   }).pipe(
     Effect.flatMap((value) =>
-      Effect.mapError(Schema.decodeUnknown(record)(value), failure(failures.decode)),
+      Effect.mapError(
+        Schema.decodeUnknown(record)(value),
+        becauseOf(WorkspaceFileParseError, failures.decode),
+      ),
     ),
   );
 }

@@ -6,10 +6,9 @@ import {
   canonicalPluginRoot,
   DcpPluginPathBoundaryError,
   ensurePluginDirectory,
-  hasErrorCode,
+  findPluginPath,
   readPluginTextFile,
   removePluginPath,
-  resolveExistingPluginPath,
   resolvePluginTargetPath,
   writePluginFileAtomically,
 } from "../plugin-files.ts";
@@ -90,12 +89,7 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
 /** Only a missing candidate makes room for the next one; a link, for instance, ends the search. */
 export const resolveBuildEntrypoint = Effect.fnUntraced(function* (root: string) {
   for (const name of SOURCE_ENTRYPOINTS) {
-    const path = yield* resolveExistingPluginPath(root, "src", name).pipe(
-      Effect.catchIf(
-        (error) => hasErrorCode(error, "ENOENT"),
-        () => Effect.succeed(undefined),
-      ),
-    );
+    const path = yield* findPluginPath(root, "src", name);
     if (path !== undefined) return path;
   }
   const checked = SOURCE_ENTRYPOINTS.map((name) => `${root}/src/${name}`).join(", ");

@@ -1,0 +1,46 @@
+/** The audit file of a workspace: one line for each event, only ever appended to. */
+import { constants } from "node:fs";
+import { appendFile, mkdir } from "node:fs/promises";
+import { DateTime, Effect, Schema } from "effect";
+import { DcpAuditEvent } from "../../contract/audit-event.ts";
+import { sanitizeAuditDetails } from "../../contract/audit-redaction.ts";
+import { becauseOf } from "../error-text.ts";
+import { callFileSystem, resolvePluginTargetPath } from "../plugin-files.ts";
+import { WorkspaceFileParseError, WorkspaceFileWriteError } from "./errors.ts";
+
+export const nowIso = Effect.map(DateTime.now, DateTime.formatIso);
+
+export const appendDcpAuditEvent = Effect.fn("dcp.appendAuditEvent")(function* (
+  root: string,
+  event: DcpAuditEvent,
+) {
+  const { details, ...rest } = event;
+  const kept = details && sanitizeAuditDetails(details);
+  const line = yield* Schema.decodeUnknown(DcpAuditEvent)(
+    kept ? { ...rest, details: kept } : rest,
+  ).pipe(Effect.mapError(becauseOf(WorkspaceFileParseError, "Invalid DCP audit event")));
+  yield* Effect.mapError(
+    appendLine(root, JSON.stringify(line)),
+    becauseOf(WorkspaceFileWriteError, "Failed to append DCP audit event"),
+  );
+});
+
+/** An event of a plugin's lifecycle on this machine. The user is the actor unless it says otherwise. */
+export function appendLifecycleEvent(
+  root: string,
+  event: Omit<DcpAuditEvent, "orgId" | "actorType" | "occurredAt"> &
+    Partial<Pick<DcpAuditEvent, "actorType" | "occurredAt">>,
+) {
+  return Effect.flatMap(nowIso, (occurredAt) =>
+    appendDcpAuditEvent(root, { orgId: "local", actorType: "user", occurredAt, ...event }),
+  );
+}
+
+const appendLine = Effect.fnUntraced(function* (root: string, line: string) {
+  const folder = yield* resolvePluginTargetPath(root, "audit");
+  yield* callFileSystem(() => mkdir(folder, { recursive: true, mode: 0o700 }));
+  const path = yield* resolvePluginTargetPath(root, "audit", "events.ndjson");
+  const { O_APPEND, O_CREAT, O_NOFOLLOW, O_WRONLY } = constants;
+  const flag = O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW;
+  yield* callFileSystem(() => appendFile(path, `${line}\n`, { flag, mode: 0o600 }));
+});

@@ -1,0 +1,89 @@
+/**
+ * Says whether an update may go ahead: nothing blocks it, the caller has seen what it changes as things
+ * are now, and has confirmed it where rights grow or something breaks. Each gate throws its refusal.
+ */
+import type { DcpUpdatePreview } from "../../contract/update-preview.ts";
+import {
+  DcpPluginDeprecatedTargetError,
+  DcpPluginUpdateBlockedError,
+  DcpPluginUpdateConfirmationRequiredError,
+} from "./errors.ts";
+
+export interface DcpPluginUpdateOptions {
+  /** An installed version may be replaced. */
+  readonly allowUpdate?: boolean | undefined;
+  /** The installed version that the caller knows of. */
+  readonly expectedCurrentVersion?: string | undefined;
+  /** The token of the preview that the caller has shown. */
+  readonly previewToken?: string | undefined;
+  readonly confirmRiskyChanges?: boolean | undefined;
+  /** Makes the change a rollback from this version. */
+  readonly rollbackFromVersion?: string | undefined;
+  readonly rollbackReason?: string | undefined;
+  readonly deprecatedTarget?: boolean | undefined;
+}
+
+export type UpdateRefusal =
+  | DcpPluginDeprecatedTargetError
+  | DcpPluginUpdateBlockedError
+  | DcpPluginUpdateConfirmationRequiredError;
+
+export function assertLocalUpdateGate(
+  pluginId: string,
+  preview: DcpUpdatePreview,
+  options: DcpPluginUpdateOptions | undefined,
+): void {
+  if (preview.blocked) {
+    throw new DcpPluginUpdateBlockedError({
+      message: "Local plugin update failed validation or install policy",
+      pluginId,
+      reasons: preview.policyReasons,
+    });
+  }
+  assertSeenAndConfirmed(pluginId, preview, options, {
+    unseen: "A current deterministic update preview is required",
+    unconfirmed:
+      "Permission escalation or incompatible schema/source changes require explicit confirmation",
+  });
+}
+
+export function assertOrgUpdateGate(
+  pluginId: string,
+  preview: DcpUpdatePreview,
+  options: DcpPluginUpdateOptions | undefined,
+): void {
+  const { toVersion } = preview;
+  if (preview.deprecated) {
+    throw new DcpPluginDeprecatedTargetError({
+      message: `Deprecated version ${toVersion} cannot be selected for update`,
+      pluginId,
+      targetVersion: toVersion,
+    });
+  }
+  if (preview.blocked || !preview.policyAllowed || !preview.provenanceVerified) {
+    throw new DcpPluginUpdateBlockedError({
+      message: `Update to ${toVersion} failed closed because validation, provenance, or install policy did not pass`,
+      pluginId,
+      reasons: preview.policyReasons,
+    });
+  }
+  assertSeenAndConfirmed(pluginId, preview, options, {
+    unseen: "A current deterministic update preview must be supplied before mutation",
+    unconfirmed:
+      "Permission escalation or incompatible schema/source changes require explicit admin confirmation",
+  });
+}
+
+function assertSeenAndConfirmed(
+  pluginId: string,
+  { previewToken, requiresConfirmation }: DcpUpdatePreview,
+  options: DcpPluginUpdateOptions | undefined,
+  refusals: { readonly unseen: string; readonly unconfirmed: string },
+): void {
+  const refuse = (message: string) =>
+    new DcpPluginUpdateConfirmationRequiredError({ message, pluginId, previewToken });
+  if (options?.previewToken !== previewToken) throw refuse(refusals.unseen);
+  if (requiresConfirmation && options.confirmRiskyChanges !== true) {
+    throw refuse(refusals.unconfirmed);
+  }
+}

@@ -1,0 +1,200 @@
+/**
+ * A plugin workspace: a folder with drafts of connector plugins, their installed copies, the versions
+ * that can be brought back, and an audit file. Several processes may have one open. An object of this
+ * class serves one request; what it knows of the index is as old as its last operation.
+ */
+import { Effect } from "effect";
+import type { OrgPluginBundleEnvelope } from "../contract/org-plugin-bundle.ts";
+import type { DcpValidationReport } from "../contract/validation-report.ts";
+import { resolveProvenanceClass } from "../contract/vocabularies.ts";
+import type {
+  DcpAgentContext,
+  DcpPluginMetadata,
+  DcpWorkspaceMetadata,
+} from "../contract/workspace-records.ts";
+import {
+  createDraftPlugin,
+  deletePlugin,
+  saveValidationReport,
+  updatePluginMetadata,
+} from "./drafts.ts";
+import {
+  setInstalledPluginEnabled,
+  setInstalledPluginPinned,
+  uninstallPlugin,
+} from "./installed-plugins.ts";
+import type { DcpPluginUpdateOptions } from "./lifecycle/update-gates.ts";
+import { installPlugin, previewPluginUpdate } from "./local-install.ts";
+import {
+  type DcpWorkspaceConfig,
+  type OpenWorkspace,
+  openWorkspaceMetadata,
+} from "./open-workspace.ts";
+import { installOrgPluginBundle, previewOrgPluginUpdate } from "./org-install.ts";
+import {
+  draftPath,
+  readPluginManifest,
+  readPluginMetadata,
+  readValidationReport,
+  registryPath,
+  resolvePluginPath,
+} from "./plugin-folders.ts";
+import { checkPluginId, sanitizePluginId } from "./plugin-id.ts";
+import { rollbackOrgPlugin } from "./rollback.ts";
+
+export class DcpPluginWorkspace {
+  readonly #workspace: OpenWorkspace;
+
+  constructor({ root }: DcpWorkspaceConfig, metadata: DcpWorkspaceMetadata) {
+    this.#workspace = { root, metadata };
+  }
+
+  /** Opens the workspace at a root, or lays out a new one there. */
+  static create(config: DcpWorkspaceConfig) {
+    return Effect.map(
+      openWorkspaceMetadata(config),
+      (metadata) => new DcpPluginWorkspace(config, metadata),
+    );
+  }
+
+  get root(): string {
+    return this.#workspace.root;
+  }
+
+  get workspaceMetadata(): DcpWorkspaceMetadata {
+    return this.#workspace.metadata;
+  }
+
+  listDraftPlugins() {
+    return [...this.workspaceMetadata.plugins.drafts];
+  }
+
+  listInstalledPlugins() {
+    return [...this.workspaceMetadata.plugins.installed];
+  }
+
+  /** Throws for an id that names no plugin, like `getRegistryPluginPath`. */
+  getDraftPluginPath(pluginId: string): string {
+    return draftPath(this.root, sanitizePluginId(pluginId));
+  }
+
+  getRegistryPluginPath(pluginId: string): string {
+    return registryPath(this.root, sanitizePluginId(pluginId));
+  }
+
+  /** The draft's folder, unless there is only an installed copy. */
+  getPluginPath(pluginId: string) {
+    return Effect.map(checkPluginId(pluginId), (id) => resolvePluginPath(this.root, id));
+  }
+
+  /** The manifest may be the raw content of a draft's file. */
+  createDraftPlugin(pluginId: string, label: string, manifest: unknown) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      createDraftPlugin(this.#workspace, id, label, manifest),
+    );
+  }
+
+  updatePluginMetadata(pluginId: string, changes: Partial<DcpPluginMetadata>) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      updatePluginMetadata(this.#workspace, id, changes),
+    );
+  }
+
+  deletePlugin(pluginId: string) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) => deletePlugin(this.#workspace, id));
+  }
+
+  saveValidationReport(pluginId: string, report: DcpValidationReport) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      saveValidationReport(this.#workspace, id, report),
+    );
+  }
+
+  readPluginMetadata(pluginId: string) {
+    return Effect.flatMap(this.getPluginPath(pluginId), readPluginMetadata);
+  }
+
+  /** Of an installed plugin whose draft is not listed, the installed manifest. */
+  readPluginManifest(pluginId: string) {
+    return Effect.flatMap(this.getPluginPath(pluginId), readPluginManifest);
+  }
+
+  readValidationReport(pluginId: string) {
+    return Effect.flatMap(this.getPluginPath(pluginId), readValidationReport);
+  }
+
+  installPlugin(pluginId: string, options?: DcpPluginUpdateOptions) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      installPlugin(this.#workspace, id, options),
+    );
+  }
+
+  previewPluginUpdate(pluginId: string) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      previewPluginUpdate(this.#workspace, id),
+    );
+  }
+
+  installOrgPluginBundle(bundle: OrgPluginBundleEnvelope, options?: DcpPluginUpdateOptions) {
+    return installOrgPluginBundle(this.#workspace, bundle, options);
+  }
+
+  previewOrgPluginUpdate(bundle: OrgPluginBundleEnvelope, options?: DcpPluginUpdateOptions) {
+    return previewOrgPluginUpdate(this.#workspace, bundle, options);
+  }
+
+  setInstalledPluginPinned(pluginId: string, pinned: boolean) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      setInstalledPluginPinned(this.#workspace, id, pinned),
+    );
+  }
+
+  setInstalledPluginEnabled(pluginId: string, enabled: boolean) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      setInstalledPluginEnabled(this.#workspace, id, enabled),
+    );
+  }
+
+  /** Goes back to the given version, or to the last one before the present. */
+  rollbackOrgPlugin(pluginId: string, targetVersion?: string, reason?: string) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) =>
+      rollbackOrgPlugin(this.#workspace, id, targetVersion, reason),
+    );
+  }
+
+  uninstallPlugin(pluginId: string) {
+    return Effect.flatMap(checkPluginId(pluginId), (id) => uninstallPlugin(this.#workspace, id));
+  }
+
+  /** What an agent is told about the workspace, and about one plugin in particular. */
+  getAgentContext(pluginId?: string) {
+    const { drafts, installed } = this.workspaceMetadata.plugins;
+    const context: DcpAgentContext = {
+      workspacePath: this.root,
+      availablePlugins: [
+        ...drafts.map(({ pluginId: id, label, status }) => ({ pluginId: id, label, status })),
+        ...installed.map(({ pluginId: id, label }) => ({
+          pluginId: id,
+          label,
+          status: "installed" as const,
+        })),
+      ],
+    };
+    if (pluginId === undefined) return Effect.succeed(context);
+    return Effect.gen(this, function* () {
+      const path = yield* this.getPluginPath(pluginId);
+      const metadata = yield* readPluginMetadata(path);
+      const manifest = yield* readPluginManifest(path);
+      const validation = yield* readValidationReport(path);
+      const currentPlugin = {
+        pluginId,
+        path,
+        manifest,
+        metadata,
+        provenanceClass: resolveProvenanceClass(manifest),
+        ...(validation && { validation }),
+      };
+      return { ...context, currentPlugin } satisfies DcpAgentContext;
+    });
+  }
+}

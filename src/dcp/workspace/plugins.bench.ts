@@ -1,0 +1,47 @@
+/** How long an author waits for a plugin: its build, its validation and its start in the sandbox. */
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Effect } from "effect";
+import { redactSecretValues } from "../host-fetch/redaction.ts";
+import { inBareIsolate } from "../testing/bare-isolate.ts";
+import { buildPluginArtifact } from "./build/build-plugin.ts";
+import { writeSamplePlugin } from "./testing/sample-plugin.ts";
+import { validatePluginDirectory } from "./validation/validate-plugin.ts";
+
+const pluginPath = await mkdtemp(join(tmpdir(), "kelto-bench-"));
+await Effect.runPromise(
+  writeSamplePlugin(pluginPath, {
+    // The schema library is most of what a plugin weighs.
+    "src/index.ts": `import { Schema } from "effect";
+      export { default as manifest } from "../manifest.json";
+      export const connectors = [Schema.decodeUnknownSync(Schema.String)("ready")];`,
+  }),
+);
+
+await measure("build a small plugin", 1_000, () =>
+  Effect.runPromise(buildPluginArtifact({ pluginPath })),
+);
+await measure("validate it", 500, () => Effect.runPromise(validatePluginDirectory({ pluginPath })));
+const plugin = await readFile(join(pluginPath, "build/dist/index.mjs"), "utf8");
+await measure("load it in a fresh isolate", 100, () =>
+  inBareIsolate(plugin, "({ connectors }) => connectors"),
+);
+const secrets = Array.from({ length: 10 }, (_, index) => `secret value ${index}/${"x".repeat(20)}`);
+const answer = `{"city":"Rome","share":"10%","note":"a+b"},`.repeat(240_000);
+await measure("redact an answer of 10 MB with ten secrets", 700, () =>
+  redactSecretValues(answer, secrets),
+);
+await rm(pluginPath, { recursive: true });
+
+/** Prints the middle one of five runs. */
+async function measure(name: string, aimMs: number, run: () => unknown): Promise<void> {
+  const times: number[] = [];
+  for (let round = 0; round < 5; round++) {
+    const startedAt = performance.now();
+    await run();
+    times.push(performance.now() - startedAt);
+  }
+  const middleMs = times.toSorted((a, b) => a - b)[2]!;
+  console.log(`${name}: ${middleMs.toFixed(0)} ms (aim: ${aimMs} ms)`);
+}

@@ -1,0 +1,36 @@
+import { describe, expect, it } from "vitest";
+import { observePermissions } from "./source-scan.ts";
+
+describe("observePermissions", () => {
+  it.each([
+    ['fetch("https://API.example:443/v1?x")', ["api.example"]],
+    ["// see http://docs.example) and `HTTPS://b.example`", ["b.example", "docs.example"]],
+    ["https://münchen.example", ["xn--mnchen-3ya.example"]],
+    ["https:// and https://[broken", []],
+  ])("hosts in %s", (text, hosts) => {
+    expect(observePermissions([text]).networkHosts).toEqual(hosts);
+  });
+
+  it.each([
+    ["secrets.API_KEY + context.secrets?.API_KEY + secrets['API_KEY']", ["API_KEY"]],
+    ["secrets.reference('API_KEY') ?? secrets.reference?.( \"OTHER\" )", ["API_KEY", "OTHER"]],
+    ["secrets.keys().map((key) => secrets.reference(key)), secrets.metadata()", []],
+    ["secrets.reference, secrets.token()", ["reference", "token"]],
+    ["secretsStore", ["Store"]],
+    ["const { secrets } = context;", []],
+  ])("secrets in %s", (text, secrets) => {
+    expect(observePermissions([text]).secretScopes).toEqual(secrets);
+  });
+
+  it.each([
+    ['import { readFile } from "node:fs/promises"', true, false],
+    ["require('fs')", true, false],
+    ['const kinds = ["diffs"]', false, false],
+    ["import('child_process')", false, true],
+    ["execSync (command)", false, true],
+    ["/a/.exec(text)", false, true],
+    ["const executed = spawned(1)", false, false],
+  ])("%s: files %s, processes %s", (text, fileAccess, processAccess) => {
+    expect(observePermissions(["", text])).toMatchObject({ fileAccess, processAccess });
+  });
+});

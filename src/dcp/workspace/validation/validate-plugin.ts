@@ -1,0 +1,162 @@
+/**
+ * Validates a plugin's folder and puts all findings into one report, which the installation demands
+ * later: it names the build that it was made for.
+ */
+import { Effect } from "effect";
+import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
+import type { DcpValidationReport } from "../../contract/validation-report.ts";
+import {
+  type ArtifactDigests,
+  computeArtifactDigests,
+  hasSameDigests,
+  readBuildArtifactRecord,
+} from "../build/artifact.ts";
+import { errorText } from "../error-text.ts";
+import { checkLocalInstallCeiling } from "../install-policy.ts";
+import { canonicalPluginRoot } from "../plugin-files.ts";
+import { sha256 } from "../workspace-json.ts";
+import { scanForCredentialLeaks } from "./credential-scan.ts";
+import type { PluginTestDiagnostic } from "./diagnostic.ts";
+import { type ObservedPluginPermissions, scanPluginSources } from "./source-scan.ts";
+import { type PluginTestOptions, readManifest, runPluginTests } from "./test-run.ts";
+
+/** Fails only without a readable manifest, or when a link lies among the plugin's files. */
+export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(function* (
+  options: PluginTestOptions,
+) {
+  const pluginPath = yield* canonicalPluginRoot(options.pluginPath);
+  const manifest = yield* readManifest(pluginPath);
+  const testRun = yield* runPluginTests({ ...options, pluginPath });
+  const [freshness, leakage, permissions] = yield* Effect.all(
+    [
+      checkBuildFreshness(pluginPath, options.requireBuild ?? true),
+      scanForCredentialLeaks(pluginPath),
+      scanPluginSources(pluginPath),
+    ],
+    { concurrency: "unbounded" },
+  );
+  const report = buildValidationReport({
+    manifest,
+    testedAt: testRun.testedAt,
+    diagnostics: [
+      ...testRun.diagnostics,
+      freshness.diagnostic,
+      leakage,
+      ...checkPolicy(manifest, permissions),
+    ],
+    permissions,
+    artifact: freshness.artifact,
+  });
+  return { ok: report.status === "passed", report, testRun };
+});
+
+/** Gives the digests only when the build output belongs to the sources as they are. */
+function checkBuildFreshness(pluginPath: string, requireBuild: boolean) {
+  const checkId = "build.freshness";
+  const digests = Effect.all(
+    { built: readBuildArtifactRecord(pluginPath), current: computeArtifactDigests(pluginPath) },
+    { concurrency: "unbounded" },
+  );
+  return Effect.match(digests, {
+    onFailure: (error): BuildFreshness => ({
+      diagnostic: {
+        checkId,
+        status: requireBuild ? "failed" : "warning",
+        message: requireBuild
+          ? "Build metadata is missing or unreadable. Rebuild before validating."
+          : "Build metadata is missing; this no-build test report cannot authorize installation.",
+        details: { error: errorText(error) },
+      },
+    }),
+    onSuccess: ({ built, current }): BuildFreshness => {
+      const { artifactVersion } = current;
+      const details = { artifactVersion };
+      if (!hasSameDigests(built, current)) {
+        const message =
+          "Plugin source or manifest changed after the last build. Rebuild before validating.";
+        return { diagnostic: { checkId, status: "failed", message, details } };
+      }
+      const message = `Validated build artifact ${artifactVersion}.`;
+      return { diagnostic: { checkId, status: "passed", message, details }, artifact: current };
+    },
+  });
+}
+
+interface BuildFreshness {
+  readonly diagnostic: PluginTestDiagnostic;
+  readonly artifact?: ArtifactDigests;
+}
+
+function checkPolicy(
+  manifest: DcpPluginManifest,
+  permissions: ObservedPluginPermissions,
+): PluginTestDiagnostic[] {
+  const { allowed, reasons } = checkLocalInstallCeiling({ manifest, report: { permissions } });
+  if (allowed) {
+    const message = "Declared trust and permissions are within the local install ceiling.";
+    return [{ checkId: "install.policy", status: "passed", message }];
+  }
+  return reasons.map(({ code, message }) => ({
+    checkId: `install.policy.${code}`,
+    status: "failed",
+    message,
+    details: { code },
+  }));
+}
+
+export function buildValidationReport(findings: {
+  readonly manifest: DcpPluginManifest;
+  readonly testedAt: string;
+  readonly diagnostics: readonly PluginTestDiagnostic[];
+  readonly permissions: ObservedPluginPermissions;
+  readonly artifact?: ArtifactDigests | undefined;
+}): DcpValidationReport {
+  const { manifest, testedAt, diagnostics, permissions, artifact } = findings;
+  const withStatus = (status: PluginTestDiagnostic["status"]) =>
+    diagnostics.filter((diagnostic) => diagnostic.status === status);
+  const failed = withStatus("failed");
+  const hasFailed = (isMeant: (checkId: string) => boolean) =>
+    failed.some(({ checkId }) => isMeant(checkId));
+  // The report's id is the digest of this text, so the order of the members is fixed.
+  const report: Omit<DcpValidationReport, "reportId"> = {
+    pluginId: manifest.pluginId,
+    pluginVersion: manifest.pluginVersion,
+    validatedAt: testedAt,
+    status: failed.length > 0 ? "failed" : "passed",
+    checks: diagnostics.map(({ checkId, status, message, details }) => ({
+      checkId,
+      name: checkId,
+      status,
+      message,
+      ...(details === undefined ? {} : { details }),
+    })),
+    schemaValidation: {
+      manifestValid: !hasFailed((checkId) => checkId === "manifest.schema"),
+      inputSchemasValid: !hasFailed((checkId) => checkId.startsWith("sources.")),
+      errors: failed.map(({ checkId, message }) => ({ path: checkId, message })),
+    },
+    testResults: {
+      totalTests: diagnostics.length,
+      passed: withStatus("passed").length,
+      failed: failed.length,
+      skipped: withStatus("skipped").length,
+    },
+    securityChecks: {
+      secretLeakage: !hasFailed((checkId) => checkId === "security.secret-leakage"),
+      sandboxCompliance:
+        manifest.trust.sandboxRequired && manifest.runner.allowed.includes("desktop_sandbox"),
+      networkHostsValid: !diagnostics.some(({ checkId }) =>
+        checkId.endsWith("UndeclaredNetworkHost"),
+      ),
+      issues: diagnostics
+        .filter(({ checkId, status }) => checkId.startsWith("security.") && status !== "passed")
+        .map(({ status, message }) => ({
+          severity: status === "failed" ? "error" : "warning",
+          message,
+        })),
+    },
+    permissions,
+    ...(artifact && { artifact }),
+  };
+  return { reportId: sha256(JSON.stringify(report)), ...report };
+}
