@@ -1,3 +1,4 @@
+import { globSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { expect, it } from "vitest";
@@ -88,6 +89,18 @@ it("a Known-SQL source runs where nothing of Node exists", async () => {
   );
 
   expect(run).toEqual([{ sql: "select 1", limit: 10 }]);
+});
+
+it("records and kit load where nothing of Node exists, the kit's own fetch apart", async () => {
+  const modules = globSync(["../contract/*.ts", "../kit/*.ts"], { cwd: import.meta.dirname })
+    .filter((path) => !path.endsWith(".test.ts") && !path.endsWith("fetch-json.ts"))
+    .map((path) => `export * from "${path}";`);
+  const used = await inBareIsolate(
+    await bundle(modules.join("\n")),
+    `({ strongFixtureConnector, DcpTrustTier, canonicalJson }) =>
+      [strongFixtureConnector.render({ dataset: "a" }), DcpTrustTier.literals.length, canonicalJson({ b: 1, a: 2 })]`,
+  );
+  expect(used).toEqual(["fixture://a", 4, '{"a":2,"b":1}']);
 });
 
 it("a plugin that decodes no specification does not carry the schema library", async () => {

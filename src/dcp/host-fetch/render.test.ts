@@ -7,7 +7,7 @@ import {
   parseHostFetchUrl,
   renderHostFetchRequest,
 } from "./render.ts";
-import { DcpHostFetchRequest } from "./requests.ts";
+import { DcpHostFetchRequest, DcpSecretHostApprovalRequiredError } from "./requests.ts";
 
 const reference = (name: string) => ({ _tag: "DcpSecretReference" as const, name });
 const secret = (name: string, encoding: "raw" | "uri_component" | "base64" = "raw") => ({
@@ -164,4 +164,13 @@ describe("redirects", () => {
       "Cannot securely replay a POST request body across a redirect.",
     );
   });
+});
+
+it("a missing approval survives the way to the sandbox and says what is missing", () => {
+  const error = new DcpSecretHostApprovalRequiredError({ secretName: "key", host: "shop.test" });
+  const sent: unknown = JSON.parse(
+    JSON.stringify(Schema.encodeSync(DcpSecretHostApprovalRequiredError)(error)),
+  );
+  const received = Schema.decodeUnknownSync(DcpSecretHostApprovalRequiredError)(sent);
+  expect(received.message).toBe("Approval is required before key can be sent to shop.test.");
 });

@@ -10,6 +10,7 @@ const answers: Record<string, [status: number, body?: string]> = {
   "/page": [200, "<html>"],
   "/missing": [404, ` ${"x".repeat(5_000)}`],
   "/denied": [403, "no scope"],
+  "/broken": [500, " "],
 };
 
 let base: string;
@@ -42,6 +43,9 @@ describe("dcpFetchJson", () => {
       status: 404,
       message: `The requested resource was not found, or the connector cannot access it. Vendor response: ${"x".repeat(1_999)}`,
     });
+    expect((await fails("/broken")).message).toBe(
+      "The vendor returned HTTP 500 Internal Server Error.",
+    );
     expect((await fails("/denied", () => "Share it.")).message).toBe(
       "Share it. Vendor response: no scope",
     );
