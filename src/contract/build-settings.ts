@@ -12,6 +12,27 @@ export interface BuildSettings {
   readonly makerSecondDomain: string;
   /** The product's web domain; its `auth`, `clerk` and `docs` sub-domains are special. */
   readonly productDomain: string;
+  /** The port on localhost where developers serve the page that the application opens first. */
+  readonly devEntryPort: number;
+  readonly identityProvider: {
+    /** Development instances live on its sub-domains. */
+    readonly instanceDomain: string;
+    readonly scriptHost: string;
+    readonly telemetryHost: string;
+  };
+  /** Other hosts that the product's pages may use. */
+  readonly pageHosts: {
+    readonly botChallenge: string;
+    /** Its sub-domains hold uploads. */
+    readonly objectStoreDomain: string;
+    /** Holds uploads, as do its sub-domains. */
+    readonly storage: string;
+    readonly uiInspection: string;
+    /** The last three in development builds only. */
+    readonly scriptCdn: string;
+    readonly analyticsIntake: string;
+    readonly analyticsAssets: string;
+  };
   /** Where crash reports go (a DSN); empty for none. */
   readonly crashReportDsn: string;
 }
@@ -25,6 +46,21 @@ export const buildSettings: BuildSettings = {
   makerDomain: "halvex.example",
   makerSecondDomain: "halvex-labs.example",
   productDomain: "kelto.example",
+  devEntryPort: 4321,
+  identityProvider: {
+    instanceDomain: "identity-dev.example",
+    scriptHost: "scripts.identity.example",
+    telemetryHost: "telemetry.identity.example",
+  },
+  pageHosts: {
+    botChallenge: "challenge.example",
+    objectStoreDomain: "objects.example",
+    storage: "storage.example",
+    uiInspection: "inspection.example",
+    scriptCdn: "cdn.example",
+    analyticsIntake: "intake.analytics.example",
+    analyticsAssets: "assets.analytics.example",
+  },
   crashReportDsn: "",
   ...(typeof KELTO_BUILD_SETTINGS === "undefined" ? {} : KELTO_BUILD_SETTINGS),
 };

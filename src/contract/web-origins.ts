@@ -1,7 +1,7 @@
-/** The hosts that the product is served from. The window bridge reads this too: no libraries here. */
+/** The kinds of hosts that the application tells apart. The window bridge reads this too: no libraries here. */
 import { buildSettings } from "./build-settings.ts";
 
-const { makerDomain, makerSecondDomain, productDomain } = buildSettings;
+const { makerDomain, makerSecondDomain, productDomain, identityProvider } = buildSettings;
 
 export const WEB_DOMAINS: readonly string[] = [makerDomain, makerSecondDomain, productDomain];
 
@@ -15,6 +15,16 @@ export const MARKETING_HOSTS: readonly string[] = WEB_DOMAINS.flatMap((domain) =
   `www.${domain}`,
 ]);
 
+/** Where people sign in with an account that they have elsewhere; sub-domains included. */
+const OAUTH_DOMAINS = [
+  "accounts.google.com",
+  "github.com",
+  "appleid.apple.com",
+  "login.microsoftonline.com",
+  "chatgpt.com",
+];
+const OAUTH_HOSTS = ["auth.openai.com", "chat.openai.com", "platform.openai.com"];
+
 export const SIGN_IN_ENTRY_PATHS: readonly string[] = ["/login", "/signup", "/sign-in", "/sign-up"];
 
 export function isSubdomainOf(host: string, domain: string): boolean {
@@ -24,4 +34,50 @@ export function isSubdomainOf(host: string, domain: string): boolean {
 /** Is the path one of these, or below one of them? */
 export function isAtOrBelow(path: string, places: readonly string[]): boolean {
   return places.some((place) => path === place || path.startsWith(`${place}/`));
+}
+
+/** Hosts of the product; in development builds also this computer. */
+export function isAppHostUrl(address: string, isPackaged: boolean): boolean {
+  return (
+    hasHost(address, (host) => isAtDomain(host, WEB_DOMAINS)) ||
+    (!isPackaged && isLoopbackUrl(address))
+  );
+}
+
+export function isLoopbackUrl(address: string): boolean {
+  return hasHost(address, (host) => host === "127.0.0.1" || isAtDomain(host, ["localhost"]));
+}
+
+export function isMarketingUrl(address: string): boolean {
+  return hasHost(address, (host) => MARKETING_HOSTS.includes(host));
+}
+
+export function isProductMarketingUrl(address: string): boolean {
+  return hasHost(address, (host) => [productDomain, `www.${productDomain}`].includes(host));
+}
+
+export function isDocsUrl(address: string): boolean {
+  return hasHost(address, (host) => MAIN_DOMAINS.some((domain) => host === `docs.${domain}`));
+}
+
+export function isIdentityProviderUrl(address: string): boolean {
+  const { instanceDomain } = identityProvider;
+  return hasHost(
+    address,
+    (host) => IDENTITY_HOSTS.includes(host) || isSubdomainOf(host, instanceDomain),
+  );
+}
+
+export function isAllowedOAuthProviderUrl(address: string): boolean {
+  return hasHost(address, (host) => OAUTH_HOSTS.includes(host) || isAtDomain(host, OAUTH_DOMAINS));
+}
+
+/** Host classes hold for web addresses only: another scheme could start another program. */
+function hasHost(address: string, isMember: (host: string) => boolean): boolean {
+  const url = URL.parse(address);
+  return url !== null && /^https?:$/.test(url.protocol) && isMember(url.hostname);
+}
+
+function isAtDomain(host: string, domains: readonly string[]): boolean {
+  return domains.some((domain) => host === domain || isSubdomainOf(host, domain));
 }
