@@ -1,0 +1,43 @@
+import { describe, expect, it } from "@effect/vitest";
+import { Effect, Fiber, Stream, TestClock } from "effect";
+import { DesktopClerkBridge } from "./clerk-bridge.ts";
+
+/** A page that notes what it is asked. */
+const watched = Effect.gen(function* () {
+  const bridge = yield* DesktopClerkBridge;
+  const asked: { requestId: string; orgId: string }[] = [];
+  yield* Effect.forkScoped(
+    Stream.runForEach(bridge.requests, (request) => Effect.sync(() => asked.push(request))),
+  );
+  yield* Effect.yieldNow();
+  const ask = (orgId: string) => Effect.tap(Effect.fork(bridge.requestToken(orgId)), settle);
+  return { bridge, asked, ask };
+});
+const settle = TestClock.adjust(0);
+
+describe("DesktopClerkBridge", () => {
+  it.scoped("joins requests of one organisation and takes only the matching answer", () =>
+    Effect.gen(function* () {
+      const { bridge, asked, ask } = yield* watched;
+      const [first, second, other] = [yield* ask("a"), yield* ask("a"), yield* ask("b")];
+      expect(asked.map(({ orgId }) => orgId)).toEqual(["a", "b"]);
+      const { requestId } = asked[0]!;
+      yield* bridge.submitToken({ requestId, orgId: "b", token: "wrong" });
+      yield* bridge.submitToken({ requestId, orgId: "a", token: "token" });
+      expect([yield* Fiber.join(first), yield* Fiber.join(second)]).toEqual(["token", "token"]);
+      yield* bridge.cancelAllPending();
+      expect(yield* Fiber.join(other)).toBeNull();
+    }).pipe(Effect.provide(DesktopClerkBridge.layer)),
+  );
+
+  it.scoped("answers null after five seconds, and asks anew the next time", () =>
+    Effect.gen(function* () {
+      const { asked, ask } = yield* watched;
+      const request = yield* ask("a");
+      yield* TestClock.adjust("5 seconds");
+      expect(yield* Fiber.join(request)).toBeNull();
+      yield* ask("a");
+      expect(asked).toHaveLength(2);
+    }).pipe(Effect.provide(DesktopClerkBridge.layer)),
+  );
+});

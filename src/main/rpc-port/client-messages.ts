@@ -1,0 +1,74 @@
+/**
+ * What may come in on the page's RPC port. The page is not trusted to be sound: a message of another
+ * shape is ignored, and what could take memory without end is refused before it is decoded.
+ */
+import type { FromClientEncoded } from "@effect/rpc/RpcMessage";
+import { Schema } from "effect";
+
+export const RPC_MAX_FRAME_BYTES = 1_048_576;
+export const RPC_REQUEST_ID_MAX_DIGITS = 32;
+export const RPC_MAX_IN_FLIGHT_REQUESTS = 256;
+
+const RequestId = Schema.String.pipe(
+  Schema.pattern(new RegExp(`^[0-9]{1,${RPC_REQUEST_ID_MAX_DIGITS}}$`)),
+);
+const OptionalString = Schema.optional(Schema.String);
+
+/** The payload is left to the operation's own schema. */
+const ClientMessage = Schema.Union(
+  Schema.Struct({
+    _tag: Schema.Literal("Request"),
+    id: RequestId,
+    tag: Schema.String,
+    headers: Schema.Array(Schema.Tuple(Schema.String, Schema.String)),
+    traceId: OptionalString,
+    spanId: OptionalString,
+    sampled: Schema.optional(Schema.Boolean),
+  }),
+  Schema.Struct({ _tag: Schema.Literal("Ack", "Interrupt"), requestId: RequestId }),
+  Schema.Struct({ _tag: Schema.Literal("Ping", "Eof") }),
+);
+
+export const isValidRpcClientMessage = Schema.is(ClientMessage) as unknown as (
+  message: unknown,
+) => message is FromClientEncoded;
+
+/** 007 and 7 are one request. */
+export function canonicalRpcRequestId(id: string): string {
+  return BigInt(id).toString();
+}
+
+/**
+ * Do all lists and maps of this MsgPack frame together announce no more entries than it has bytes? The
+ * decoder reserves room for what is announced, so that 40 bytes could take gigabytes.
+ */
+export function announcedLengthsFit(frame: Uint8Array): boolean {
+  const view = new DataView(frame.buffer, frame.byteOffset, frame.byteLength);
+  let at = 0;
+  let announced = 0;
+  const readLength = (bytes: number): number => {
+    if (at + bytes > frame.length) return Infinity;
+    const length =
+      bytes === 1 ? view.getUint8(at) : bytes === 2 ? view.getUint16(at) : view.getUint32(at);
+    at += bytes;
+    return length;
+  };
+  while (at < frame.length && announced <= frame.length) {
+    const token = view.getUint8(at++);
+    let skip = 0; // bytes of a text, number, byte array or extension
+    if (token < 0x80 || token >= 0xe0) continue; // a small number, or a record declared before
+    if (token < 0x90) announced += 2 * (token & 15);
+    else if (token < 0xa0) announced += token & 15;
+    else if (token < 0xc0) skip = token & 31;
+    else if (token >= 0xde) announced += 2 * readLength(token === 0xde ? 2 : 4);
+    else if (token >= 0xdc) announced += readLength(token === 0xdc ? 2 : 4);
+    else if (token >= 0xd9) skip = readLength(1 << (token - 0xd9));
+    else if (token >= 0xd4) skip = 1 + (1 << (token - 0xd4));
+    else if (token >= 0xcc) skip = 1 << ((token - 0xcc) & 3);
+    else if (token >= 0xca) skip = token === 0xca ? 4 : 8;
+    else if (token >= 0xc7) skip = 1 + readLength(1 << (token - 0xc7));
+    else if (token >= 0xc4) skip = readLength(1 << (token - 0xc4));
+    at += skip;
+  }
+  return announced <= frame.length && at <= frame.length;
+}

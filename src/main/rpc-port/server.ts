@@ -1,0 +1,90 @@
+/** The one RPC server of the main process, from start-up until the final quit. */
+import { RpcServer } from "@effect/rpc";
+import { Context, Effect, Layer, ManagedRuntime, Schema } from "effect";
+import { DesktopRpcGroup } from "../../contract/desktop-contract/rpc-group.ts";
+import { layerConsoleLogger } from "../../shared/console-logger.ts";
+import { DesktopClerkBridge } from "../clerk-bridge.ts";
+import { DesktopUpdateHub } from "../updates/update-hub.ts";
+import { DesktopRpcPortHandoff, layerRpcPortProtocol } from "./connection.ts";
+import { type DesktopRpcServices, layerDesktopRpcHandlers } from "./operations.ts";
+import { answerPortRequests, type PortRequestOptions } from "./port-requests.ts";
+
+/** Requests whose handlers run at the same time; an open stream counts as one. */
+const RPC_SERVER_CONCURRENCY = 32;
+
+export class DesktopRpcServerNotStartedError extends Schema.TaggedError<DesktopRpcServerNotStartedError>()(
+  "DesktopRpcServerNotStartedError",
+  { message: Schema.String },
+) {}
+
+/** Binds a new port. Token requests to the page that had the old one would wait in vain. */
+class DesktopMainRpcBoundary extends Context.Tag("kelto/DesktopMainRpcBoundary")<
+  DesktopMainRpcBoundary,
+  { readonly bind: PortRequestOptions["bind"] }
+>() {
+  static readonly layer = Layer.effect(
+    this,
+    Effect.gen(function* () {
+      const clerkBridge = yield* DesktopClerkBridge;
+      const handoff = yield* DesktopRpcPortHandoff;
+      return {
+        bind: (port) => {
+          Effect.runSync(clerkBridge.cancelAllPending());
+          handoff.bind(port);
+        },
+      };
+    }),
+  );
+}
+
+export type DesktopRpcServerOptions = Omit<PortRequestOptions, "bind"> & {
+  readonly services: DesktopRpcServices;
+};
+
+type ServerRuntime = ManagedRuntime.ManagedRuntime<DesktopUpdateHub | DesktopClerkBridge, never>;
+let running: ServerRuntime | undefined;
+
+/** Later calls return at once and change nothing. */
+export async function startDesktopRpcServer(options: DesktopRpcServerOptions): Promise<void> {
+  if (running !== undefined) return;
+  running = ManagedRuntime.make(layerServer(options));
+  await running.runPromise(Effect.void);
+}
+
+export async function disposeDesktopRpcServer(): Promise<void> {
+  const disposed = running;
+  running = undefined;
+  await disposed?.dispose();
+}
+
+export const desktopUpdateHubFromRpcServer: Effect.Effect<typeof DesktopUpdateHub.Service> =
+  Effect.suspend(() =>
+    running === undefined
+      ? Effect.die(
+          new DesktopRpcServerNotStartedError({ message: "Desktop RPC server has not started" }),
+        )
+      : Effect.flatMap(running.runtimeEffect, (runtime) =>
+          Effect.provide(DesktopUpdateHub, runtime),
+        ),
+  );
+
+function layerServer({ services, ...requests }: DesktopRpcServerOptions) {
+  const answeredRequests = Layer.scopedDiscard(
+    Effect.flatMap(DesktopMainRpcBoundary, ({ bind }) =>
+      Effect.acquireRelease(
+        Effect.sync(() => answerPortRequests({ ...requests, bind })),
+        (stop) => Effect.sync(stop),
+      ),
+    ),
+  );
+  const server = RpcServer.layer(DesktopRpcGroup, {
+    concurrency: RPC_SERVER_CONCURRENCY,
+    disableFatalDefects: true,
+  });
+  return Layer.mergeAll(server, answeredRequests).pipe(
+    Layer.provide([layerDesktopRpcHandlers(services), DesktopMainRpcBoundary.layer]),
+    Layer.provide(layerRpcPortProtocol),
+    Layer.provideMerge(Layer.merge(DesktopUpdateHub.layer, DesktopClerkBridge.layer)),
+    Layer.provide(layerConsoleLogger),
+  );
+}
