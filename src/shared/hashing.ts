@@ -2,7 +2,7 @@
  * The canonical JSON text of a value and the digest behind every content hash. Stored hashes
  * depend on each character that is written here.
  */
-import { createHash } from "node:crypto";
+import { hash } from "node:crypto";
 
 /**
  * Standard JSON without white space, the members of every object in ascending order of their keys'
@@ -14,7 +14,7 @@ export function stableJsonStringify(value: unknown): string | undefined {
 
 /** The SHA-256 digest of the text's UTF-8 bytes, as 64 lower-case hexadecimal digits. */
 export function sha256Hex(text: string): string {
-  return createHash("sha256").update(text, "utf8").digest("hex");
+  return hash("sha256", text, "hex");
 }
 
 // The text is put together by hand: an object rebuilt with sorted keys would still list whole
