@@ -1,0 +1,12 @@
+/** Tells the development builds of several checkouts apart: in their names, folders and URL schemes. */
+import { basename, dirname, resolve } from "node:path";
+
+/** Made of the last two folder names of the checkout's path. */
+export function desktopWorktreeSlug(checkout: string): string {
+  const folder = resolve(checkout);
+  const slug = `${basename(dirname(folder))}-${basename(folder)}`
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  return slug === "" ? "local" : slug;
+}

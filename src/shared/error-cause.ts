@@ -1,0 +1,29 @@
+/** One line of text for whatever was thrown, for logs and for messages that go to the cloud. */
+
+/**
+ * The error's message and, in parentheses, the cause behind it unless the message names it already.
+ * Deeper causes are left out.
+ */
+export function errorMessageWithCause(error: unknown): string {
+  if (!(error instanceof Error)) return plainText(error);
+  const cause = causeText(error.cause);
+  return cause === "" || error.message.includes(cause)
+    ? error.message
+    : `${error.message} (${cause})`;
+}
+
+/** What `String` gives, also for the few values on which it throws, such as a record without a prototype. */
+export function plainText(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return typeof value;
+  }
+}
+
+function causeText(cause: unknown): string {
+  if (typeof cause === "string") return cause;
+  if (!(cause instanceof Error)) return "";
+  const code = "code" in cause && typeof cause.code === "string" ? `${cause.code}: ` : "";
+  return `${code}${cause.message}`.trim();
+}

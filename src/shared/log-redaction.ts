@@ -1,0 +1,175 @@
+/**
+ * What a log line, a crash report or a trace may say. Prompts, SQL and paths of the user's files become
+ * short tags with a hash, so that two lines about the same thing can still be matched. Nothing here ever
+ * fails: whoever logs an error must not meet a second one.
+ */
+import { plainText } from "./error-cause.ts";
+import { sha256Hex } from "./hashing.ts";
+import { isObjectRecord } from "./untyped-values.ts";
+
+/** Members that hold what people or models wrote, or what a command answered; compared in lower case. */
+const CONTENT_LOG_KEYS = lowerCaseSet(
+  ["prompt", "messages", "messageText", "content", "sql", "query", "command", "args", "arguments"],
+  ["input", "output", "result", "stdout", "stderr", "toolOutput", "modelOutput", "reasoning"],
+);
+
+/** Members that are never content, whatever the list above grows to. */
+const SAFE_LOG_KEYS = lowerCaseSet(
+  ["agentId", "orgId", "organizationId", "turnId", "flowId", "streamId", "sessionId", "toolName"],
+  ["eventType", "status", "errorCode", "retryability", "durationMs", "elapsedMs", "finishReason"],
+  ["inputTokens", "cachedInputTokens", "outputTokens", "reasoningTokens", "totalTokens"],
+  ["count", "counts", "mode", "source", "kind"],
+);
+
+/** Paths may hold blanks, so each runs on to a quote, a comma, a closing bracket or the end. */
+const LOCAL_PATH_PATTERNS = [
+  /\/Users\/[^'",})\]]+/g,
+  /\/private\/var\/folders\/[^'",})\]]+/g,
+  /\/var\/folders\/[^'",})\]]+/g,
+  /Application Support\/Kelto(?: Dev)?[^'",})\]]*/g,
+  /\/tmp\/kelto-local-agent-[^'",})\]]+/g,
+];
+
+/** What tells SQL from prose: a word that opens a statement, and soon after it one of the others. */
+const SQL_OPENING_WORD = /\b(?:select|insert|update|delete|with|alter|create|drop)\b/gi;
+const SQL_INNER_WORD = /\b(?:from|into|table|where|join|values)\b/gi;
+const MAX_SQL_GAP = 400;
+const MAX_SQL_TAIL = 400;
+
+const DENIED_IMPORT = "DCP sandbox denied import";
+const DENIED_DYNAMIC_IMPORT = "DCP sandbox denied dynamic import";
+
+const AGENT_RUNTIME_PREFIX = "[LocalAgentServer/opencode]";
+const AGENT_RUNTIME_CONTENT = /\b(?:command|stdout|stderr|tool|bash|returned|output|input)\b/i;
+
+/** A copy of the value with content, local paths and SQL replaced by tags. */
+export function sanitizeLogValue(value: unknown): unknown {
+  try {
+    return sanitize(value, new Map());
+  } catch {
+    return "[unreadable]"; // a member that throws when it is read, or nesting beyond the stack
+  }
+}
+
+/**
+ * 16 hexadecimal digits that stand for the value. Of nested records only the members count whose names
+ * the value itself has, too.
+ */
+export function redactionHash(value: unknown): string {
+  return sha256Hex(hashedText(value)).slice(0, 16);
+}
+
+export interface ErrorSummary {
+  readonly errorClass: string;
+  readonly errorHash: string;
+  readonly errorTag?: string;
+  readonly safeMessage?: string;
+}
+
+/** What may be told of an error where its message could hold content. */
+export function summarizeErrorForLog(error: unknown): ErrorSummary {
+  const isError = error instanceof Error;
+  const tag =
+    isObjectRecord(error) && typeof error["_tag"] === "string" ? error["_tag"] : undefined;
+  const safeMessage = isError ? knownMessage(tag, error.message) : undefined;
+  return {
+    errorClass: isError ? error.name : typeof error,
+    errorHash: redactionHash(isError ? error.message : error),
+    ...(tag === undefined ? {} : { errorTag: tag }),
+    ...(safeMessage === undefined ? {} : { safeMessage }),
+  };
+}
+
+/** `copies` keeps an object that occurs many times from being walked as often, or for ever. */
+function sanitize(value: unknown, copies: Map<object, unknown>): unknown {
+  if (typeof value === "string") return sanitizeText(value);
+  if (!isObjectRecord(value)) return value;
+  if (copies.has(value)) return copies.get(value);
+  copies.set(value, "[circular]");
+  const copy = Array.isArray(value)
+    ? value.map((item) => sanitize(item, copies))
+    : Object.fromEntries(
+        Object.entries(value).map(([key, member]) => [
+          key,
+          isContentKey(key) ? `[REDACTED:${redactionHash(member)}]` : sanitize(member, copies),
+        ]),
+      );
+  copies.set(value, copy);
+  return copy;
+}
+
+function sanitizeText(text: string): string {
+  const withoutPaths = LOCAL_PATH_PATTERNS.reduce(
+    (rest, pattern) => rest.replace(pattern, (path) => `[local-path:${redactionHash(path)}]`),
+    text,
+  );
+  // Support needs the SQL of a failed session.
+  if (withoutPaths.startsWith(`${AGENT_RUNTIME_PREFIX} session-error `)) return withoutPaths;
+  const withoutSql = replaceSqlSpans(withoutPaths);
+  return withoutSql.startsWith(AGENT_RUNTIME_PREFIX) && AGENT_RUNTIME_CONTENT.test(withoutSql)
+    ? `${AGENT_RUNTIME_PREFIX} redacted opencode log ${redactionHash(text)}`
+    : withoutSql;
+}
+
+/**
+ * A span goes from an opening word over the last inner word that begins close enough, and some way on.
+ * One regular expression could say that, but it would try each gap anew in a text full of opening words.
+ */
+function replaceSqlSpans(text: string): string {
+  const parts: string[] = [];
+  let doneUntil = 0;
+  let inner = findWord(SQL_INNER_WORD, text, 0);
+  let opening = findWord(SQL_OPENING_WORD, text, 0);
+  while (opening !== null && inner !== null) {
+    let end = opening.end;
+    while (inner !== null && inner.start <= opening.end + MAX_SQL_GAP) {
+      if (inner.start > opening.start) end = inner.end + MAX_SQL_TAIL;
+      inner = findWord(SQL_INNER_WORD, text, inner.end);
+    }
+    if (end > opening.end) {
+      const span = text.slice(opening.start, end);
+      parts.push(text.slice(doneUntil, opening.start), `[sql:${redactionHash(span)}]`);
+      doneUntil = end;
+    }
+    opening = findWord(SQL_OPENING_WORD, text, end);
+  }
+  return parts.join("") + text.slice(doneUntil);
+}
+
+function findWord(
+  words: RegExp,
+  text: string,
+  from: number,
+): { start: number; end: number } | null {
+  words.lastIndex = from;
+  const found = words.exec(text);
+  return found && { start: found.index, end: words.lastIndex };
+}
+
+function hashedText(value: unknown): string {
+  try {
+    if (value instanceof Error) return `${value.name}:${value.message}`;
+    const members = isObjectRecord(value) ? Object.keys(value).toSorted() : null;
+    return JSON.stringify(value, members) || plainText(value);
+  } catch {
+    return plainText(value);
+  }
+}
+
+/** The messages that are the same for everybody. */
+function knownMessage(tag: string | undefined, message: string): string | undefined {
+  const isDenial = tag === "DcpSandboxAccessDeniedError";
+  if (isDenial && message === DENIED_DYNAMIC_IMPORT) return DENIED_DYNAMIC_IMPORT;
+  return (isDenial || tag === "PluginLoadError") && message.startsWith(DENIED_IMPORT)
+    ? DENIED_IMPORT
+    : undefined;
+}
+
+function isContentKey(key: string): boolean {
+  const name = key.toLowerCase();
+  return CONTENT_LOG_KEYS.has(name) && !SAFE_LOG_KEYS.has(name);
+}
+
+function lowerCaseSet(...names: readonly (readonly string[])[]): ReadonlySet<string> {
+  return new Set(names.flat().map((name) => name.toLowerCase()));
+}
