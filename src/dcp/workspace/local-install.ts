@@ -11,7 +11,7 @@ import { ENTRYPOINT } from "./build/artifact.ts";
 import { findDraft } from "./drafts.ts";
 import { becauseOf } from "./error-text.ts";
 import { DcpPluginInstallPolicyError, inspectInstallPolicy } from "./install-policy.ts";
-import { appendLifecycleEvent, nowIso } from "./lifecycle/audit-file.ts";
+import { appendLifecycleEvent, appendPreviewEvent, nowIso } from "./lifecycle/audit-file.ts";
 import {
   DcpPluginStaleOperationError,
   DcpPluginUpdateBlockedError,
@@ -197,20 +197,7 @@ export const previewPluginUpdate = Effect.fnUntraced(function* (
     policyReasons: policy.reasons,
     blocked: compared.blocked || !policy.allowed,
   };
-  const { previewToken, requiresConfirmation, blocked, provenanceClass } = preview;
-  yield* appendLifecycleEvent(root, {
-    eventType: "update_previewed",
-    pluginId,
-    pluginVersion: to.pluginVersion,
-    occurredAt: comparedAt,
-    details: {
-      fromVersion: entry.currentVersion,
-      previewToken,
-      requiresConfirmation,
-      blocked,
-      provenanceClass,
-    },
-  });
+  yield* appendPreviewEvent(root, preview, entry.currentVersion);
   return preview;
 });
 

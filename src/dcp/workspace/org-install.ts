@@ -10,7 +10,7 @@ import type {
   DcpWorkspaceInstalledPlugin,
 } from "../contract/workspace-records.ts";
 import { becauseOf } from "./error-text.ts";
-import { appendLifecycleEvent, nowIso } from "./lifecycle/audit-file.ts";
+import { appendLifecycleEvent, appendPreviewEvent, nowIso } from "./lifecycle/audit-file.ts";
 import {
   DcpPluginDeprecatedTargetError,
   DcpPluginStaleOperationError,
@@ -57,20 +57,7 @@ export const previewOrgPluginUpdate = Effect.fnUntraced(function* (
     deprecated: options.deprecatedTarget,
   });
   if (options.deprecatedTarget) yield* warnOfDeprecation(root, pluginId, pluginVersion);
-  const { previewToken, requiresConfirmation, blocked, provenanceClass } = preview;
-  yield* appendLifecycleEvent(root, {
-    eventType: "update_previewed",
-    pluginId,
-    pluginVersion,
-    occurredAt: comparedAt,
-    details: {
-      fromVersion: entry.currentVersion,
-      previewToken,
-      requiresConfirmation,
-      blocked,
-      provenanceClass,
-    },
-  });
+  yield* appendPreviewEvent(root, preview, entry.currentVersion);
   return preview;
 });
 

@@ -4,6 +4,7 @@ import { appendFile, mkdir } from "node:fs/promises";
 import { DateTime, Effect, Schema } from "effect";
 import { DcpAuditEvent } from "../../contract/audit-event.ts";
 import { sanitizeAuditDetails } from "../../contract/audit-redaction.ts";
+import type { DcpUpdatePreview } from "../../contract/update-preview.ts";
 import { becauseOf } from "../error-text.ts";
 import { callFileSystem, resolvePluginTargetPath } from "../plugin-files.ts";
 import { WorkspaceFileParseError, WorkspaceFileWriteError } from "./errors.ts";
@@ -34,6 +35,19 @@ export function appendLifecycleEvent(
   return Effect.flatMap(nowIso, (occurredAt) =>
     appendDcpAuditEvent(root, { orgId: "local", actorType: "user", occurredAt, ...event }),
   );
+}
+
+/** Somebody was told what an update would change. */
+export function appendPreviewEvent(root: string, preview: DcpUpdatePreview, fromVersion: string) {
+  const { pluginId, toVersion, comparedAt } = preview;
+  const { previewToken, requiresConfirmation, blocked, provenanceClass } = preview;
+  return appendLifecycleEvent(root, {
+    eventType: "update_previewed",
+    pluginId,
+    pluginVersion: toVersion,
+    occurredAt: comparedAt,
+    details: { fromVersion, previewToken, requiresConfirmation, blocked, provenanceClass },
+  });
 }
 
 const appendLine = Effect.fnUntraced(function* (root: string, line: string) {

@@ -1,6 +1,6 @@
 /** Which versions of a plugin were installed here, and how each change of the plugin changes that list. */
 import { rm } from "node:fs/promises";
-import { Effect, Schema } from "effect";
+import { Effect } from "effect";
 import {
   DcpVersionHistory,
   type DcpWorkspaceInstalledPlugin,
@@ -21,15 +21,12 @@ export function readVersionHistory(root: string, pluginId: string) {
   });
 }
 
-export const writeVersionHistory = Effect.fnUntraced(function* (
-  root: string,
-  history: DcpVersionHistory,
-) {
-  const record = Schema.decodeUnknownSync(DcpVersionHistory)(history);
-  yield* writeWorkspaceJson(root, historyFile(history.pluginId), record).pipe(
-    Effect.mapError(becauseOf(WorkspaceFileWriteError, "Failed to write plugin version history")),
+export function writeVersionHistory(root: string, history: DcpVersionHistory) {
+  return Effect.mapError(
+    writeWorkspaceJson(root, historyFile(history.pluginId), history),
+    becauseOf(WorkspaceFileWriteError, "Failed to write plugin version history"),
   );
-});
+}
 
 /** Puts back what was there before a change that failed, which may have been nothing. */
 export const restoreVersionHistory = Effect.fnUntraced(function* (
