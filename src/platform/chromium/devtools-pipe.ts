@@ -33,6 +33,7 @@ interface Message {
 }
 interface Waiting {
   readonly command: string;
+  readonly sessionId: string | undefined;
   readonly resolve: (result: never) => void;
   readonly reject: (error: Error) => void;
 }
@@ -50,7 +51,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
       new Promise((resolve, reject) => {
         if (hasEnded) return reject(new Error(`${command}: the browser has ended`));
         const id = ++lastId;
-        waiting.set(id, { command, resolve, reject });
+        waiting.set(id, { command, sessionId, resolve, reject });
         toBrowser.write(`${JSON.stringify({ id, method: command, params, sessionId })}\0`);
       });
     const session: DevToolsSession = {
@@ -67,11 +68,21 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
     return known;
   };
 
+  /** For calls that get no answer any more. */
+  const fail = (isLost: (call: Waiting) => boolean, reason: string) => {
+    for (const [id, call] of waiting) {
+      if (!isLost(call)) continue;
+      waiting.delete(id);
+      call.reject(new Error(`${call.command}: ${reason}`));
+    }
+  };
   const receive = ({ id, method, params, result, error, sessionId }: Message) => {
     if (id === undefined) {
       sessions.get(sessionId)?.listeners.emit(method ?? "", params as never);
       if (method === "Target.detachedFromTarget") {
-        sessions.delete((params as { sessionId: string }).sessionId);
+        const { sessionId: detached } = params as { sessionId: string };
+        sessions.delete(detached);
+        fail((call) => call.sessionId === detached, "the page has closed");
       }
       return;
     }
@@ -95,10 +106,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
   });
   const end = () => {
     hasEnded = true;
-    for (const { command, reject } of waiting.values()) {
-      reject(new Error(`${command}: the browser has ended`));
-    }
-    waiting.clear();
+    fail(() => true, "the browser has ended");
   };
   fromBrowser.on("close", end).on("error", end);
   toBrowser.on("error", end); // a write after the browser's end
