@@ -22,6 +22,7 @@ export function createWindows(
   browser: Browser,
   channels: PageCalls,
   webSession: ChromiumWebSession,
+  onAllClosed: () => void = () => {},
 ): ChromiumWindows {
   const windows = new Set<ChromiumWindow>();
   const keyListeners = new Listeners<{ pressed: string }>();
@@ -37,6 +38,9 @@ export function createWindows(
       const window = openWindow(surroundings, options);
       windows.add(window);
       window.on("closed", () => windows.delete(window));
+      window.page.on("closed", () => {
+        if (windows.size === 0) onAllClosed(); // after all that hear of the window's end
+      });
       return window;
     },
     get all() {

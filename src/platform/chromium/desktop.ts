@@ -5,7 +5,10 @@ import { createPortPair } from "../ports.ts";
 import { createApp, type Installation } from "./app.ts";
 import { createWindows } from "./app-window.ts";
 import { createBrowser } from "./browser.ts";
+import { createDialogs } from "./dialogs.ts";
 import { startHelper } from "./helper-process.ts";
+import { createMenus } from "./menus.ts";
+import { showNotification } from "./notifications.ts";
 import { openExternally } from "./open-externally.ts";
 import { createPageChannels } from "./page-channels.ts";
 import { createSecretStorage } from "./secret-storage.ts";
@@ -40,22 +43,13 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       backgroundColor: options.backgroundColor,
     });
     const webSession = createWebSession(browser);
-    const windows = createWindows(browser, pageChannels, webSession);
+    const windows = createWindows(browser, pageChannels, webSession, app.reportAllWindowsClosed);
     return {
       browser,
       webSession,
-      windows: {
-        open(windowOptions: Parameters<typeof windows.open>[0]) {
-          const window = windows.open(windowOptions);
-          window.on("closed", () => {
-            if (windows.all.length === 0) app.reportAllWindowsClosed();
-          });
-          return window;
-        },
-        get all() {
-          return windows.all;
-        },
-      },
+      windows,
+      dialogs: createDialogs(browser),
+      menus: createMenus(windows, () => app.quit()),
     };
   };
 
@@ -76,23 +70,22 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       return ui().webSession;
     },
     pageChannels,
-    get dialogs(): never {
-      throw new Error("This is not built yet");
+    get dialogs() {
+      return ui().dialogs;
     },
-    get menus(): never {
-      throw new Error("This is not built yet");
+    get menus() {
+      return ui().menus;
     },
     secretStorage,
     createPortPair,
     startHelper,
     openExternally,
-    showNotification() {
-      throw new Error("This is not built yet");
-    },
+    showNotification: (notice) => showNotification(ui().windows, notice),
     setBadgeCount: () => false,
-    registerShortcut() {
-      throw new Error("This is not built yet");
-    },
+    registerShortcut: (keys, run) =>
+      ui().windows.onKeys((pressed) => {
+        if (pressed === keys) run();
+      }),
     registerUrlScheme(scheme, command = app.command) {
       const { name: applicationName } = app;
       changeSchemes(() => registerUrlScheme({ applicationName, scheme, ...command }));

@@ -17,12 +17,15 @@ export async function openOwnWindow(
   const answered = new Promise<string>((resolve) => {
     devTools.on("Runtime.bindingCalled", ({ payload }) => resolve(payload));
   });
-  await Promise.all([
-    devTools.send("Runtime.enable"),
-    devTools.send("Runtime.addBinding", { name: "answer" }),
-  ]);
-  const url = `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString("base64")}`;
-  await devTools.send("Page.navigate", { url });
+  const show = async () => {
+    await Promise.all([
+      devTools.send("Runtime.enable"),
+      devTools.send("Runtime.addBinding", { name: "answer" }),
+    ]);
+    const url = `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString("base64")}`;
+    await devTools.send("Page.navigate", { url });
+  };
+  await show().catch(close); // the user has closed it already
   const answer = Promise.race([answered, closed.then(() => undefined)]);
   void answer.then(close);
   return { answer, close };

@@ -172,6 +172,7 @@ export async function openPageLink(
         arguments: values.map((value) => ({ value })),
         awaitPromise: true,
         returnByValue: true,
+        userGesture: true, // a file chooser opens only for a user
       });
       if (exceptionDetails) {
         throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);

@@ -27,12 +27,11 @@ export function createScriptedWindows(
   const open = new Set<ScriptedWindow>();
   return {
     open(options) {
-      const window = openWindow(options, channels, addresses, () => {
-        open.delete(window);
-      });
+      const window = openWindow(options, channels, addresses);
       open.add(window);
-      window.on("closed", () => {
-        if (open.size === 0) onAllClosed();
+      window.on("closed", () => open.delete(window));
+      window.page.on("closed", () => {
+        if (open.size === 0) onAllClosed(); // after all that hear of the window's end
       });
       return window;
     },
@@ -46,7 +45,6 @@ function openWindow(
   options: WindowOptions,
   channels: ScriptedChannels,
   addresses: ReadonlyMap<string, AddressBehaviour>,
-  onClose: () => void,
 ): ScriptedWindow {
   const events = new Listeners<
     Record<"readyToShow" | "moved" | "resized" | "closing" | "closed", void>
@@ -60,6 +58,10 @@ function openWindow(
   let isShown = false;
   let hasFocus = false;
 
+  page.on("closed", () => {
+    events.emit("closing", undefined);
+    events.emit("closed", undefined);
+  });
   const stopWaiting = page.on("navigated", () => {
     stopWaiting();
     queueMicrotask(() => events.emit("readyToShow", undefined));
@@ -104,12 +106,6 @@ function openWindow(
       isShown = false;
       hasFocus = false;
     },
-    close() {
-      if (page.isClosed) return;
-      events.emit("closing", undefined);
-      close();
-      onClose();
-      events.emit("closed", undefined);
-    },
+    close,
   };
 }

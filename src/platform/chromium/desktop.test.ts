@@ -1,0 +1,171 @@
+/** The life of an application with a real browser. Each application here is a process of its own. */
+import { fork, type ChildProcess } from "node:child_process";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+
+let home: string;
+const running: ChildProcess[] = [];
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "kelto-desktop-"));
+});
+afterEach(async () => {
+  for (const application of running.splice(0)) application.kill("SIGKILL");
+  await expect.poll(processesOfTest, POLL).toEqual([]);
+  rmSync(home, { recursive: true, force: true });
+});
+
+const POLL = { timeout: 60_000, interval: 20 }; // a busy machine starts a browser slowly
+
+/** Starts an application; `body` finds the `desktop`, its `app`, and functions `tell` and `openWindow`. */
+function start(body: string, ...args: readonly string[]) {
+  const program = join(home, "program.mjs");
+  const module = (name: string) => JSON.stringify(new URL(name, import.meta.url));
+  writeFileSync(join(home, "bridge.js"), "");
+  writeFileSync(
+    program,
+    `import { appendFileSync } from "node:fs";
+    import { createChromiumDesktop } from ${module("./desktop.ts")};
+    const home = ${JSON.stringify(home)};
+    const installation = { applicationFolder: home, resourcesFolder: home, version: "1.0.0", isPackaged: false };
+    const desktop = createChromiumDesktop({ ...installation, backgroundColor: "#0a0a0a" });
+    const { app } = desktop;
+    const tell = (...words) => process.send?.(words.join(" "));
+    const openWindow = () => {
+      const minimumSize = { width: 300, height: 200 };
+      return desktop.windows.open({
+        bounds: { width: 800, height: 600 }, minimumSize, backgroundColor: "#0a0a0a", titleBar: { hidden: false },
+        defaultFontSize: 16, bridgeScript: home + "/bridge.js", pageArguments: [],
+      });
+    };
+    app.setName("Kelto Test");
+    ${body}`,
+  );
+  const { PATH } = process.env;
+  const application = fork(program, args, {
+    execArgv: [],
+    silent: true,
+    env: { PATH, HOME: home, XDG_RUNTIME_DIR: home },
+  });
+  running.push(application);
+  const heard: string[] = [];
+  application.on("message", (message) => heard.push(message as string));
+  application.stderr?.on("data", (text) => heard.push(String(text)));
+  const exited = new Promise((resolve) => application.on("exit", resolve));
+  return { application, heard, exited, until: (message: string) => until(heard, message) };
+}
+const until = (heard: readonly string[], message: string) =>
+  expect.poll(() => heard, POLL).toContain(message);
+
+/** All that were started with the test's home, browsers and helpers included. */
+function processesOfTest(): string[] {
+  return readdirSync("/proc").filter((pid) => {
+    try {
+      return (
+        /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, "utf8").includes(`HOME=${home}\0`)
+      );
+    } catch {
+      return false; // it has just ended
+    }
+  });
+}
+
+const HELPER = `
+  const script = home + "/helper.mjs";
+  appendFileSync(script, "setInterval(() => {}, 1000); process.on('disconnect', () => process.exit()); process.send(1);");
+  const helper = desktop.startHelper({ script, serviceName: "Test", env: { HOME: home } });
+  helper.on("message", () => tell("helper runs"));`;
+
+describe.runIf(process.platform === "linux")("an application", { timeout: 120_000 }, () => {
+  it("can hold its end at both points, and leaves no process behind", async () => {
+    const { heard, exited } = start(`
+      let requests = 0;
+      let quits = 0;
+      app.on("quitRequested", (event) => {
+        tell("requested");
+        if (++requests === 1) { event.cancel(); setTimeout(() => app.quit()); }
+      });
+      app.on("allWindowsClosed", () => tell("all closed"));
+      app.on("quitting", (event) => {
+        tell("quitting with", desktop.windows.all.length, "windows");
+        if (++quits === 1) { event.cancel(); setTimeout(() => app.quit()); }
+      });
+      app.claimSingleInstance();
+      await app.whenReady();
+      ${HELPER}
+      const window = openWindow();
+      window.on("closed", () => tell("window closed"));
+      await window.page.load("data:text/html,hello");
+      app.quit();`);
+    expect(await exited).toBe(0);
+    expect(heard.filter((message) => message !== "helper runs")).toEqual([
+      "requested",
+      "requested",
+      "window closed",
+      "quitting with 0 windows",
+      "requested",
+      "quitting with 0 windows",
+    ]);
+    await expect.poll(processesOfTest, POLL).toEqual([]);
+  });
+
+  it("leaves nothing behind when it is killed, and starts again at once", async () => {
+    const body = `
+      app.claimSingleInstance();
+      await app.whenReady();
+      ${HELPER}
+      await openWindow().page.load("data:text/html,hello");
+      tell("loaded");`;
+    const first = start(body);
+    await first.until("helper runs");
+    await first.until("loaded");
+    expect(processesOfTest().length).toBeGreaterThan(2);
+    first.application.kill("SIGKILL");
+    await first.exited;
+    const second = start(body);
+    await second.until("loaded");
+    second.application.kill("SIGKILL");
+    await expect.poll(processesOfTest, POLL).toEqual([]);
+  });
+
+  it("lives on without a window and hears of later launches, which end by themselves", async () => {
+    const body = `
+      app.on("allWindowsClosed", () => tell("all closed"));
+      app.on("secondLaunch", ({ args }) => {
+        tell(args);
+        if (args[0] === "stop") app.quit();
+      });
+      if (!app.claimSingleInstance()) app.quit();
+      await app.whenReady();
+      const window = openWindow();
+      await window.page.load("data:text/html,hello");
+      (await window.page.devTools).tell("Page.close");`;
+    const first = start(body);
+    await first.until("all closed");
+    expect(await start(body, "kelto://link").exited).toBe(0);
+    await first.until("kelto://link");
+    expect(await start(body, "stop").exited).toBe(0);
+    expect(await first.exited).toBe(0);
+  });
+
+  it("is one application again after a relaunch", async () => {
+    const log = join(home, "starts");
+    const body = `
+      const isHolder = app.claimSingleInstance();
+      appendFileSync(home + "/starts", isHolder + "\\n");
+      app.on("secondLaunch", () => app.quit());
+      if (!isHolder) app.quit();
+      await app.whenReady();
+      appendFileSync(home + "/starts", "ready\\n");
+      if (process.send) {
+        app.relaunchAfterExit();
+        app.exit(7);
+      }`;
+    expect(await start(body).exited).toBe(7);
+    await expect.poll(() => readFileSync(log, "utf8"), POLL).toBe("true\nready\ntrue\nready\n");
+    expect(await start(body).exited).toBe(0); // hands over, so the new one holds the lock
+    await expect.poll(processesOfTest, POLL).toEqual([]);
+  });
+});

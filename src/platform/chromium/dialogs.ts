@@ -1,0 +1,119 @@
+/** Questions in a small window of our own, and the system's pickers of files and folders. */
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { AppWindow, Bounds, Dialogs } from "../desktop.ts";
+import type { ChromiumWindow } from "./app-window.ts";
+import type { Browser } from "./browser.ts";
+import { openOwnWindow } from "./own-window.ts";
+import { findPicker, type PickerOptions } from "./pickers.ts";
+
+type Question = Parameters<Dialogs["ask"]>[0];
+
+export function createDialogs(browser: Browser): Dialogs {
+  const pick = async (over: AppWindow, options: Omit<PickerOptions, "signal">) => {
+    const closed = new AbortController();
+    const stop = over.on("closed", () => closed.abort());
+    const picker = browser.isHeadless ? undefined : findPicker();
+    try {
+      return await (picker ?? pickInBrowser(over))({ ...options, signal: closed.signal });
+    } finally {
+      stop();
+    }
+  };
+  return {
+    async ask(question) {
+      const { over, buttons, cancel } = question;
+      const html = questionPage(question);
+      const opening = openOwnWindow(browser, { html, bounds: placeOver(question) });
+      const stop = over?.on("closed", () => {
+        void opening.then((window) => window.close()).catch(() => {}); // the question fails with it
+      });
+      const answer = await opening.then((window) => window.answer);
+      stop?.();
+      return answer !== undefined && answer in buttons ? Number(answer) : cancel;
+    },
+    pickFolder: ({ over, ...options }) => pick(over, { kind: "folder", filters: [], ...options }),
+    pickFile: ({ over, ...options }) => pick(over, { kind: "file", ...options }),
+  };
+}
+
+const WIDTH = 460;
+const CHARACTERS_PER_LINE = 58;
+
+function placeOver({ over, message, detail }: Question): Bounds {
+  const lines = [message, detail]
+    .flatMap((text) => text.split("\n"))
+    .map((line) => 1 + Math.floor(line.length / CHARACTERS_PER_LINE));
+  const height = 170 + 20 * lines.reduce((sum, count) => sum + count, 0);
+  if (over === undefined) return { width: WIDTH, height };
+  const { x, y, width, height: overHeight } = over.bounds;
+  return {
+    x: Math.round(x + (width - WIDTH) / 2),
+    y: Math.round(y + (overHeight - height) / 3),
+    width: WIDTH,
+    height,
+  };
+}
+
+function questionPage({ message, detail, buttons, default: first, cancel }: Question): string {
+  const escape = (text: string) =>
+    text.replaceAll(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
+  const buttonTags = buttons.map(
+    (label, index) =>
+      `<button onclick="answer('${index}')"${index === first ? " autofocus" : ""}>${escape(label)}</button>`,
+  );
+  return `<!doctype html><meta charset="utf-8"><title>${escape(message)}</title><style>
+:root { color-scheme: light dark; font: 14px/20px system-ui, sans-serif; }
+body { margin: 24px; display: flex; flex-direction: column; min-height: calc(100vh - 48px); }
+h1 { margin: 0 0 8px; font-size: 15px; }
+p { margin: 0 0 24px; white-space: pre-wrap; }
+div { margin-top: auto; display: flex; justify-content: flex-end; gap: 8px; }
+button { font: inherit; padding: 6px 16px; }
+</style><h1>${escape(message)}</h1><p>${escape(detail)}</p><div>${buttonTags.join("")}</div>
+<script>addEventListener("keydown", ({ key }) => { if (key === "Escape") answer("${cancel}"); });</script>`;
+}
+
+/**
+ * The browser's own file chooser, for a system without a picker command. It takes neither title nor
+ * start folder, and a folder without files cannot be picked.
+ */
+function pickInBrowser(over: AppWindow): (options: PickerOptions) => Promise<string | null> {
+  const { page } = over as ChromiumWindow;
+  return async ({ kind, filters, signal }) => {
+    const accept = filters.flatMap(({ extensions }) =>
+      extensions.includes("*") ? [] : extensions.map((extension) => `.${extension}`),
+    );
+    const picked = await page
+      .runInBridgeWorld(chooseFile, kind, accept.join(","))
+      .catch(async (error: unknown) => {
+        await nextTurn(); // news of a closed window may come just after the failure
+        if (signal.aborted) return null;
+        throw error;
+      });
+    if (picked === null) return null;
+    const { path, pathInFolder } = picked;
+    // The chosen folder is the first part of the path within.
+    const below = pathInFolder.split("/").slice(1).join("/");
+    return kind === "file" ? path : path.slice(0, path.length - below.length - 1);
+  };
+}
+
+/** Travels to the window as text. */
+async function chooseFile(
+  kind: "file" | "folder",
+  accept: string,
+): Promise<{ path: string; pathInFolder: string } | null> {
+  const input = document.createElement("input");
+  input.type = "file";
+  input.accept = accept;
+  input.webkitdirectory = kind === "folder";
+  const file = await new Promise<File | undefined>((resolve) => {
+    input.addEventListener("change", () => resolve(input.files?.[0]));
+    input.addEventListener("cancel", () => resolve(undefined));
+    input.click();
+  });
+  if (file === undefined) return null;
+  const { pageBridge } = globalThis as unknown as {
+    pageBridge: { pathOfFile(file: File): Promise<string> };
+  };
+  return { path: await pageBridge.pathOfFile(file), pathInFolder: file.webkitRelativePath };
+}

@@ -1,0 +1,80 @@
+/**
+ * The menus of the application. The browser's window has no bar for an application menu, so of that
+ * one only the key commands work which the window lacks. A context menu is drawn in the page.
+ */
+import type { AppWindow, MenuItem, Menus } from "../desktop.ts";
+import type { ChromiumWindow, ChromiumWindows } from "./app-window.ts";
+import { drawMenu, type DrawnItem } from "./page/menu.ts";
+
+const KEYS: Readonly<Record<string, string>> = {
+  "CommandOrControl+Q": "quit",
+  "CommandOrControl+Shift+I": "toggleDevTools",
+};
+
+const LABELS: Readonly<Record<string, string>> = {
+  undo: "Undo",
+  redo: "Redo",
+  cut: "Cut",
+  copy: "Copy",
+  paste: "Paste",
+  pasteAndMatchStyle: "Paste and Match Style",
+  delete: "Delete",
+  selectAll: "Select All",
+  reload: "Reload",
+  toggleDevTools: "Toggle Developer Tools",
+  quit: "Quit",
+};
+
+export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
+  let applicationRoles: readonly string[] = [];
+  const run = async (role: string, { page }: ChromiumWindow) => {
+    if (role === "quit") return quit();
+    if (role === "toggleDevTools") return page.openDeveloperTools();
+    const devTools = await page.devTools;
+    if (role === "reload") return devTools.send("Page.reload");
+    // The browser's editing commands have the names of the roles; the key itself does nothing.
+    await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [role] });
+    return devTools.send("Input.dispatchKeyEvent", { type: "keyUp" });
+  };
+  const popUp = async (items: readonly MenuItem[], window: ChromiumWindow) => {
+    const { screenX, screenY } = window.page.menuPlace;
+    const role = await window.page.runInBridgeWorld(
+      drawMenu,
+      items.flatMap(toDrawn),
+      screenX,
+      screenY,
+    );
+    if (role !== null) await run(role, window);
+  };
+
+  windows.onKeys((keys) => {
+    const role = KEYS[keys];
+    const [window] = windows.all;
+    if (role !== undefined && applicationRoles.includes(role) && window) {
+      run(role, window).catch(() => {}); // the page has gone
+    }
+  });
+  return {
+    setApplicationMenu(items) {
+      applicationRoles = rolesOf(items);
+    },
+    popUp(items, over: AppWindow) {
+      popUp(items, over as ChromiumWindow).catch(() => {}); // the page has gone, and the menu with it
+    },
+  };
+}
+
+function rolesOf(items: readonly MenuItem[]): string[] {
+  return items.flatMap((item) => {
+    if ("items" in item) return rolesOf(item.items);
+    return "role" in item ? [item.role] : [];
+  });
+}
+
+/** A group within a context menu follows as a part of the same list. */
+function toDrawn(item: MenuItem): DrawnItem[] {
+  if ("separator" in item) return [null];
+  if ("items" in item) return [null, ...item.items.flatMap(toDrawn), null];
+  const { role, label = LABELS[role] ?? role, enabled = true } = item;
+  return [{ role, label, enabled }];
+}

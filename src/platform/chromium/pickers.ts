@@ -1,0 +1,92 @@
+/** The system's own pickers of files and folders, reached through the command that the desktop has. */
+import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+
+export interface PickerOptions {
+  readonly kind: "file" | "folder";
+  readonly title: string;
+  readonly startIn?: string;
+  readonly filters: readonly { readonly name: string; readonly extensions: readonly string[] }[];
+  readonly signal: AbortSignal;
+}
+export type Picker = (options: PickerOptions) => Promise<string | null>;
+
+/** None when the system has no such command. */
+export function findPicker(): Picker | undefined {
+  const folders = (process.env["PATH"] ?? "").split(delimiter);
+  const command = PICKERS.find(({ name }) =>
+    folders.some((folder) => existsSync(join(folder, name))),
+  );
+  return command && ((options) => pick(command.name, command.args(options), options.signal));
+}
+
+const PICKERS: readonly { name: string; args: (options: PickerOptions) => string[] }[] = [
+  {
+    name: "zenity",
+    args: ({ kind, title, startIn, filters }) => [
+      "--file-selection",
+      `--title=${title}`,
+      ...(kind === "folder" ? ["--directory"] : []),
+      ...(startIn === undefined ? [] : [`--filename=${startIn}/`]),
+      ...filters.map(
+        ({ name, extensions }) =>
+          `--file-filter=${name} | ${extensions.map(anyCasePattern).join(" ")}`,
+      ),
+    ],
+  },
+  {
+    name: "kdialog",
+    args: ({ kind, title, startIn = ".", filters }) => [
+      `--title=${title}`,
+      ...(kind === "folder" ? ["--getexistingdirectory", startIn] : ["--getopenfilename", startIn]),
+      ...(filters.length === 0
+        ? []
+        : [
+            filters
+              .map(
+                ({ name, extensions }) => `${name} (${extensions.map(anyCasePattern).join(" ")})`,
+              )
+              .join("\n"),
+          ]),
+    ],
+  },
+  {
+    name: "osascript",
+    args: ({ kind, title, startIn, filters }) => {
+      const types = filters.flatMap(({ extensions }) => extensions).filter((type) => type !== "*");
+      const script = [
+        `choose ${kind} with prompt ${JSON.stringify(title)}`,
+        ...(types.length === 0 ? [] : [`of type {${types.map((type) => `"${type}"`).join(", ")}}`]),
+        ...(startIn === undefined
+          ? []
+          : [`default location POSIX file ${JSON.stringify(startIn)}`]),
+      ];
+      return ["-e", `POSIX path of (${script.join(" ")})`];
+    },
+  },
+];
+
+/** `csv` as `*.[cC][sS][vV]`. */
+function anyCasePattern(extension: string): string {
+  if (extension === "*") return "*";
+  const letters = extension.replaceAll(
+    /[a-z]/gi,
+    (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`,
+  );
+  return `*.${letters}`;
+}
+
+function pick(command: string, args: string[], signal: AbortSignal): Promise<string | null> {
+  return new Promise((resolve, reject) => {
+    const picker = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"], signal });
+    let text = "";
+    picker.stdout.setEncoding("utf8").on("data", (chunk: string) => (text += chunk));
+    picker.on("error", (error) => (signal.aborted ? resolve(null) : reject(error)));
+    picker.on("close", (code) => {
+      if (code === 0 && text !== "") resolve(text.replace(/\n$/, ""));
+      else if (code === 0 || code === 1 || signal.aborted) resolve(null); // cancelled
+      else reject(new Error(`${command} answered ${code}`));
+    });
+  });
+}
