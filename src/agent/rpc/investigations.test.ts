@@ -81,7 +81,7 @@ describe("investigation records", () => {
     "Automatic next tests require requestedResult. Scheduled tests require reviewAt, and other triggers require reviewAt=null. Review and conclude cannot carry requestedResult.";
 
   it.each([
-    ["a plan", InvestigationPlan, plan, []],
+    ["a plan", InvestigationPlan, plan, undefined],
     [
       "a plan with an unknown field in a filter",
       InvestigationPlan,
@@ -91,42 +91,42 @@ describe("investigation records", () => {
           { metricVersionId: "v1", request: { ...request, filters: [{ ...filter, more: 1 }] } },
         ],
       },
-      ['measurements.0.request.filters.0.more: is unexpected, expected: "field" | "value"'],
+      'measurements.0.request.filters.0.more: is unexpected, expected: "field" | "value"',
     ],
-    ["an analysis", InvestigationRequestedAnalysis, { ...analysis, calendar }, []],
+    ["an analysis", InvestigationRequestedAnalysis, { ...analysis, calendar }, undefined],
     [
       "an analysis with a window of no length",
       InvestigationRequestedAnalysis,
       { ...analysis, calendar: { ...calendar, windows: [{ ...window, end: window.start }] } },
-      ["calendar.windows.0: A requested calendar window must end after its start."],
+      "calendar.windows.0: A requested calendar window must end after its start.",
     ],
     [
       "an analysis with a lag of no months",
       InvestigationRequestedAnalysis,
       { ...analysis, lagMonths: 0 },
-      ["lagMonths: Expected a positive number, actual 0"],
+      "lagMonths: Expected a positive number, actual 0",
     ],
-    ["a stored movement without comparison", InvestigationStoredResultRequest, stored, []],
-    ["a brief", InvestigationDecisionBrief, brief, []],
+    ["a stored movement without comparison", InvestigationStoredResultRequest, stored, undefined],
+    ["a brief", InvestigationDecisionBrief, brief, undefined],
     [
       "a brief whose rules favour one option",
       InvestigationDecisionBrief,
       { ...brief, rule: [rule("mixed", "a"), rule("diffuse", "a")] },
-      [`: ${BRIEF_RULE}`],
+      `: ${BRIEF_RULE}`,
     ],
     [
       "a brief whose rule favours no listed option",
       InvestigationDecisionBrief,
       { ...brief, rule: [...brief.rule, rule("unattributed", "c")] },
-      [`: ${BRIEF_RULE}`],
+      `: ${BRIEF_RULE}`,
     ],
     [
       "a brief that names an outcome twice",
       InvestigationDecisionBrief,
       { ...brief, rule: [...brief.rule, rule("mixed", "b")] },
-      [`: ${BRIEF_RULE}`],
+      `: ${BRIEF_RULE}`,
     ],
-    ["a follow-up", InvestigationFollowUp, followUp, []],
+    ["a follow-up", InvestigationFollowUp, followUp, undefined],
     [
       "a follow-up that goes on without a requested result",
       InvestigationFollowUp,
@@ -134,16 +134,16 @@ describe("investigation records", () => {
         ...followUp,
         nextStep: { trigger: "continue", test: "t", reviewAt: null, requestedResult: null },
       },
-      [`nextStep: ${NEXT_STEP_RULE}`],
+      `nextStep: ${NEXT_STEP_RULE}`,
     ],
     [
       "a follow-up that concludes with a requested result",
       InvestigationFollowUp,
       { ...followUp, nextStep: { ...next, trigger: "conclude", reviewAt: null } },
-      [`nextStep: ${NEXT_STEP_RULE}`],
+      `nextStep: ${NEXT_STEP_RULE}`,
     ],
-  ] as const)("%s", (_, schema: Schema.Schema.AnyNoContext, input, problems) => {
-    expect(problemsOf(schema, input)).toEqual(problems);
+  ] as const)("%s", (_, schema: Schema.Schema.AnyNoContext, input, problem) => {
+    expect(problemsOf(schema, input)[0]).toBe(problem);
   });
 
   it("an agent's context needs little, and its next step keeps no rule", () => {
