@@ -1,0 +1,24 @@
+/**
+ * All operations of the cloud's agent RPC. Declaring them takes a while, so nothing that is
+ * loaded at start-up imports this module; the typed client loads it on the first call.
+ */
+import { AgentAmplitudeRpcGroup } from "./groups/amplitude.ts";
+import { AgentConnectionRpcGroup } from "./groups/connections.ts";
+import { AgentDatasetRpcGroup } from "./groups/datasets.ts";
+import { AgentElementDocumentRpcGroup } from "./groups/element-documents.ts";
+import { AgentLifecycleRpcGroup } from "./groups/lifecycle.ts";
+import { AgentLookerRpcGroup } from "./groups/looker.ts";
+import { AgentMetabaseRpcGroup } from "./groups/metabase.ts";
+import { AgentNodeRpcGroup } from "./groups/nodes.ts";
+import { AgentReportRpcGroup } from "./groups/reports.ts";
+
+export const AgentRpcGroup = AgentLifecycleRpcGroup.merge(
+  AgentNodeRpcGroup,
+  AgentDatasetRpcGroup,
+  AgentReportRpcGroup,
+  AgentElementDocumentRpcGroup,
+  AgentConnectionRpcGroup,
+  AgentMetabaseRpcGroup,
+  AgentLookerRpcGroup,
+  AgentAmplitudeRpcGroup,
+);

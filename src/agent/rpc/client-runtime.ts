@@ -1,0 +1,72 @@
+/**
+ * Runs calls of the typed client. All calls to one server that are under way share a client; it is
+ * closed when the last of them is over, so that idle times hold no connection.
+ */
+import { context } from "@opentelemetry/api";
+import { Cause, Effect, Exit, ManagedRuntime, Option, Runtime } from "effect";
+import { type AgentRpcClient, agentRpcClientLayer, CallTrace } from "./typed-client.ts";
+
+/**
+ * Gives the operation's result. A typed failure is thrown as it is, for example an `AgentRpcError`
+ * with all its fields; defects and interruptions come in the framework's own wrapper.
+ */
+export async function runWithAgentRpcRuntime<Result, Failure>(
+  serverUrl: string,
+  operation: Effect.Effect<Result, Failure, AgentRpcClient>,
+  options?: { readonly signal?: AbortSignal | undefined },
+): Promise<Result> {
+  const runtime = takeRuntime(serverUrl);
+  try {
+    const traced = Effect.provideService(operation, CallTrace, context.active());
+    const { signal } = options ?? {};
+    const exit = await runtime.runPromiseExit(traced, signal && { signal });
+    if (Exit.isSuccess(exit)) return exit.value;
+    throw Option.getOrElse(Cause.failureOption(exit.cause), () =>
+      Runtime.makeFiberFailure(exit.cause),
+    );
+  } finally {
+    releaseRuntime(serverUrl, runtime);
+  }
+}
+
+type ClientRuntime = ManagedRuntime.ManagedRuntime<AgentRpcClient, never>;
+type RuntimeTable = Map<string, { readonly runtime: ClientRuntime; readonly activeCalls: number }>;
+
+const TABLE = Symbol.for("@repo/tool-lib/agent-rpc-runtime");
+
+/** By server URL. One table for the process, which bundled copies of this module share. */
+function runtimes(): RuntimeTable {
+  const holder = globalThis as { [TABLE]?: RuntimeTable };
+  return (holder[TABLE] ??= createTable());
+}
+
+function createTable(): RuntimeTable {
+  const table: RuntimeTable = new Map();
+  process.once("exit", () => {
+    for (const { runtime } of table.values()) void runtime.dispose();
+    table.clear();
+  });
+  return table;
+}
+
+function takeRuntime(serverUrl: string): ClientRuntime {
+  const { runtime, activeCalls } = runtimes().get(serverUrl) ?? {
+    runtime: ManagedRuntime.make(agentRpcClientLayer(serverUrl)),
+    activeCalls: 0,
+  };
+  runtimes().set(serverUrl, { runtime, activeCalls: activeCalls + 1 });
+  return runtime;
+}
+
+function releaseRuntime(serverUrl: string, runtime: ClientRuntime): void {
+  const entry = runtimes().get(serverUrl);
+  if (entry?.runtime !== runtime) return;
+  runtimes().set(serverUrl, { runtime, activeCalls: entry.activeCalls - 1 });
+  // On the next turn, since the call after this one often starts right away.
+  setImmediate(() => {
+    const latest = runtimes().get(serverUrl);
+    if (latest?.runtime !== runtime || latest.activeCalls > 0) return;
+    runtimes().delete(serverUrl);
+    void runtime.dispose();
+  });
+}

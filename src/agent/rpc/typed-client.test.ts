@@ -1,0 +1,375 @@
+import { spawn } from "node:child_process";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { fileURLToPath } from "node:url";
+import { inspect } from "node:util";
+import { it as effectIt } from "@effect/vitest";
+import { context, trace, TraceFlags } from "@opentelemetry/api";
+import { AsyncLocalStorageContextManager } from "@opentelemetry/context-async-hooks";
+import { Cause, Deferred, Effect, Exit, Fiber, Logger, Runtime, Schema, TestClock } from "effect";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { runWithAgentRpcRuntime } from "./client-runtime.ts";
+import {
+  getDatasetSourceContexts,
+  getManagedDatasetQueryCatalog,
+  getWarehouseDatasetTagAccess,
+} from "./dataset-calls.ts";
+import { AgentNotFoundError, AgentRpcError } from "./errors.ts";
+import { AgentId } from "./fields.ts";
+import { callAgentRpc } from "./plain-client.ts";
+import { type AgentRpcAnswers, startAgentRpcService } from "./testing/agent-rpc-service.ts";
+import {
+  agentRpcAuthHeaders,
+  agentRpcBasicAuthHeaders,
+  AgentRpcClient,
+  agentRpcClientLayer,
+} from "./typed-client.ts";
+
+const AGENT_ID = "6f9619ff-8b86-4d11-b42d-00c04fc964ff";
+const TOKEN = "agent-token-0815";
+
+const toClose: (() => unknown)[] = [];
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  for (const close of toClose.splice(0)) await close();
+});
+
+async function serve(answers: AgentRpcAnswers) {
+  const service = await startAgentRpcService(answers);
+  toClose.push(service.close);
+  return credentialsFor(service.serverUrl);
+}
+
+/** A server for replies that a sound service never gives. */
+async function serveReplies(
+  reply: (request: { id: string; tag: string }, response: ServerResponse) => void,
+) {
+  const seen: { headers: NodeJS.Dict<string | string[]>; body: string }[] = [];
+  const server = createServer(async (request, response) => {
+    const body = await text(request);
+    seen.push({ headers: request.headers, body });
+    reply(JSON.parse(body) as { id: string; tag: string }, response);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  toClose.push(() => (server.closeAllConnections(), server.close()));
+  const { port } = server.address() as AddressInfo;
+  return { credentials: credentialsFor(`http://127.0.0.1:${port}`), seen };
+}
+
+const credentialsFor = (serverUrl: string) => ({ serverUrl, apiToken: TOKEN, orgId: "org" });
+type Credentials = ReturnType<typeof credentialsFor>;
+
+const activeIntegrations = (credentials: Credentials, signal?: AbortSignal) =>
+  runWithAgentRpcRuntime(
+    credentials.serverUrl,
+    Effect.flatMap(AgentRpcClient, (client) =>
+      client.GetActiveIntegrations({}, { headers: agentRpcBasicAuthHeaders(credentials) }),
+    ),
+    { signal },
+  );
+const INTEGRATIONS = { slack: true, notion: false, github: false };
+const success = (requestId: string) => ({
+  _tag: "Exit",
+  requestId,
+  exit: { _tag: "Success", value: INTEGRATIONS },
+});
+
+/** Everything that a logger can get out of a value. */
+async function logged(error: unknown): Promise<string> {
+  const lines: unknown[] = [];
+  const capture = Logger.replace(
+    Logger.defaultLogger,
+    Logger.zip(
+      Logger.map(Logger.jsonLogger, (line) => lines.push(line)),
+      Logger.map(Logger.logfmtLogger, (line) => lines.push(line)),
+    ),
+  );
+  await Effect.runPromise(
+    Effect.logError("failed", error, Cause.die(error)).pipe(Effect.provide(capture)),
+  );
+  return [
+    ...lines,
+    inspect(error, { depth: null, showHidden: true }),
+    JSON.stringify(error),
+  ].join();
+}
+
+describe("the typed client against a real service", () => {
+  it("gives checked values, and failures on whose fields a caller can branch", async () => {
+    const credentials = await serve({
+      GetAgentById: ({ agentId }) =>
+        agentId === AGENT_ID
+          ? Effect.fail(new AgentNotFoundError({ message: "gone" }))
+          : Effect.fail(new AgentRpcError({ message: "busy", retryability: "after_wait" })),
+      GetActiveIntegrations: () => Effect.succeed(INTEGRATIONS),
+    });
+    expect(await activeIntegrations(credentials)).toEqual(INTEGRATIONS);
+
+    const call = (agentId: string) =>
+      runWithAgentRpcRuntime(
+        credentials.serverUrl,
+        Effect.gen(function* () {
+          const client = yield* AgentRpcClient;
+          // @ts-expect-error -- a payload field of the wrong name
+          if (agentId === "") yield* client.GetAgentById({ id: agentId });
+          return yield* client.GetAgentById({ agentId });
+        }).pipe(Effect.catchTag("AgentNotFoundError", ({ message }) => Effect.succeed(message))),
+      );
+    expect(await call(Schema.decodeSync(AgentId)(`a-${AGENT_ID}`))).toBe("gone");
+    await expect(call(AGENT_ID.replace("6", "7"))).rejects.toMatchObject({
+      _tag: "AgentRpcError",
+      message: "busy",
+      retryability: "after_wait",
+    });
+    await expect(call("no id")).rejects.toThrow(/Expected a Universally Unique Identifier/);
+  });
+
+  it("works for the plain client as well", async () => {
+    const { serverUrl } = await serve({
+      AutoGenerateAgentTitle: () => Effect.succeed(true),
+      GetAgentTodos: () => Effect.fail(new AgentNotFoundError({ message: "gone" })),
+    });
+    const target = { serverUrl, cliToken: TOKEN, orgId: "org" };
+    const payload = { agentId: `a-${AGENT_ID}` };
+    expect(await callAgentRpc(target, "AutoGenerateAgentTitle", payload)).toBe(true);
+    await expect(callAgentRpc(target, "GetAgentTodos", payload)).rejects.toThrow(
+      "Agent RPC GetAgentTodos error: gone",
+    );
+  });
+
+  it("asks about datasets, but not about none", async () => {
+    const asked: unknown[] = [];
+    const credentials = await serve({
+      GetManagedDatasetQueryCatalog: (payload) => {
+        asked.push(payload);
+        return Effect.succeed([{ id: AGENT_ID, name: "orders" }]);
+      },
+      GetDatasetSourceContext: (payload) => {
+        asked.push(payload);
+        return Effect.succeed([]);
+      },
+      GetWarehouseDatasetTagAccess: ({ datasetIds }) => Effect.succeed(datasetIds.slice(1)),
+    });
+    expect(await getManagedDatasetQueryCatalog(credentials)).toEqual([
+      { id: AGENT_ID, name: "orders" },
+    ]);
+    expect(await getDatasetSourceContexts(credentials, ["d"], { waitForFreshnessMs: 5 })).toEqual(
+      [],
+    );
+    expect(await getWarehouseDatasetTagAccess(credentials, [AGENT_ID, AGENT_ID])).toEqual([
+      AGENT_ID,
+    ]);
+    expect(asked).toEqual([
+      { runtimeCapabilities: ["managed_sql_address_binding_v1"] },
+      { datasetIds: ["d"], requestFreshness: true, waitForFreshnessMs: 5 },
+    ]);
+
+    const nowhere = credentialsFor("http://127.0.0.1:1");
+    expect(await getDatasetSourceContexts(nowhere, [])).toEqual([]);
+    expect(await getWarehouseDatasetTagAccess(nowhere, [])).toEqual([]);
+  });
+});
+
+it("sends the envelope of the service, with the credentials inside", async () => {
+  vi.stubEnv("SERVER_URL_PROTECTION_BYPASS", "let-me-in");
+  const { credentials, seen } = await serveReplies(({ id }, response) =>
+    response.end(JSON.stringify([success(id)])),
+  );
+  await activeIntegrations(credentials);
+  expect(seen[0]?.body.replace(/"id":"\d+"/, '"id":"7"')).toBe(
+    '{"_tag":"Request","id":"7","tag":"GetActiveIntegrations","payload":{},"headers":' +
+      `[["authorization","Bearer ${TOKEN}"],["x-organization-id","org"]]}`,
+  );
+  expect(seen[0]?.headers).toMatchObject({ "x-vercel-protection-bypass": "let-me-in" });
+  expect(Object.keys(seen[0]?.headers ?? {})).not.toContain("traceparent");
+});
+
+describe("headers of a call", () => {
+  it.each([
+    [{ HALVEX_AGENT_ID: undefined, AGENT_ID: "a1" }, [["X-Halvex-Agent-Id", "a1"]]],
+    [{ HALVEX_AGENT_ID: "", AGENT_ID: "a1" }, []],
+    [{ HALVEX_AGENT_CREDENTIAL_LEASE_NAME: "", POD_NAME: "pod" }, [["X-Halvex-Pod-Name", "pod"]]],
+    [{ HALVEX_CACHE_STORAGE: "local" }, [["X-Halvex-Cache-Storage", "local"]]],
+    [{ HALVEX_CACHE_STORAGE: "s3" }, []],
+  ])("%j", (env, pairs) => {
+    const clean = { HALVEX_AGENT_ID: "", HALVEX_AGENT_CREDENTIAL_LEASE_NAME: "", POD_NAME: "" };
+    for (const [name, value] of Object.entries({ ...clean, ...env })) vi.stubEnv(name, value);
+    const all = agentRpcAuthHeaders(credentialsFor(""));
+    expect(all.slice(0, 3).map(([name]) => name)).toEqual([
+      "Authorization",
+      "X-Organization-ID",
+      "X-Halvex-Invocation-Id",
+    ]);
+    expect(all.slice(3)).toEqual(pairs);
+    expect(agentRpcAuthHeaders(credentialsFor(""))[2]).toEqual(all[2]);
+  });
+});
+
+describe("replies that no sound service gives", () => {
+  it.each([
+    ["no JSON", "<html>", "RpcClientError"],
+    ["nothing", "", "RpcClientError"],
+    ["no result", "[]", "RpcClientError"],
+    ["no list", "{}", undefined],
+    ["a defect", '[{"_tag":"Defect","defect":"out of order"}]', undefined],
+    [
+      "a value of another shape",
+      '[{"_tag":"Exit","requestId":"ID","exit":{"_tag":"Success","value":{"slack":1}}}]',
+      undefined,
+    ],
+  ])("%s ends the call that got it, not the others", async (_, reply, tag) => {
+    let release: (() => void) | undefined;
+    const { credentials } = await serveReplies(({ id, tag: operation }, response) => {
+      if (operation === "GetActiveIntegrations") {
+        release = () => response.end(JSON.stringify([success(id)]));
+      } else {
+        response.end(reply.replace("ID", id));
+      }
+    });
+    const other = activeIntegrations(credentials);
+    await vi.waitUntil(() => release);
+    const failure = await getManagedDatasetQueryCatalog(credentials).catch((error) => error);
+    expect(failure._tag).toBe(tag);
+    expect(failure).toBeInstanceOf(Error);
+    expect(await logged(failure)).not.toContain(TOKEN);
+    release?.();
+    expect(await other).toEqual(INTEGRATIONS);
+  });
+
+  it("an HTTP error is logged, and its body counts all the same", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    const { credentials } = await serveReplies(({ id, tag }, response) => {
+      response.statusCode = 502;
+      response.end(
+        tag === "GetActiveIntegrations" ? JSON.stringify([success(id)]) : "x".repeat(2_000),
+      );
+    });
+    expect(await activeIntegrations(credentials)).toEqual(INTEGRATIONS);
+    await expect(getManagedDatasetQueryCatalog(credentials)).rejects.toThrow(/not valid JSON/);
+    expect(log).toHaveBeenLastCalledWith("[RPC Protocol] HTTP error response", {
+      status: 502,
+      url: `${credentials.serverUrl}/api/agent/rpc`,
+      body: "x".repeat(1_000),
+    });
+  });
+
+  it("a refused or broken connection is a failure that can be logged whole", async () => {
+    const { credentials } = await serveReplies((_, response) => response.destroy());
+    for (const target of [credentials, credentialsFor("http://127.0.0.1:1")]) {
+      const failure = await activeIntegrations(target).catch((error) => error);
+      expect(failure).toMatchObject({ _tag: "RpcClientError", reason: "Protocol" });
+      expect(failure.message).toMatch(/^fetch failed: ./);
+      expect(await logged(failure)).not.toContain(TOKEN);
+    }
+  });
+
+  effectIt.scoped.each(["before its headers", "inside its body"])(
+    "a server that falls silent %s is given up after five minutes",
+    (where) =>
+      Effect.gen(function* () {
+        const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+        const reached = yield* Deferred.make<void>();
+        const closed = yield* Deferred.make<void>();
+        const { credentials } = yield* Effect.promise(() =>
+          serveReplies((_, response) => {
+            response.on("close", () => Effect.runSync(Deferred.succeed(closed, undefined)));
+            if (where === "inside its body") response.write("[");
+            Effect.runSync(Deferred.succeed(reached, undefined));
+          }),
+        );
+        const call = yield* Effect.flatMap(AgentRpcClient, (client) =>
+          client.GetActiveIntegrations({}),
+        ).pipe(
+          Effect.provide(agentRpcClientLayer(credentials.serverUrl)),
+          Effect.exit,
+          Effect.fork,
+        );
+        yield* Deferred.await(reached);
+        yield* TestClock.adjust("4 minutes");
+        expect(yield* Fiber.poll(call)).toMatchObject({ _tag: "None" });
+        yield* TestClock.adjust("1 minute");
+
+        const exit = yield* Fiber.join(call);
+        expect(Exit.isFailure(exit) && [...Cause.defects(exit.cause)]).toMatchObject([
+          { _tag: "RpcProtocolTimeoutError", message: "RPC request timed out" },
+        ]);
+        expect(warn).toHaveBeenCalledWith("[RPC Protocol] Request timed out after 5m");
+        yield* Deferred.await(closed);
+      }),
+  );
+});
+
+describe("traces", () => {
+  beforeAll(() => {
+    context.setGlobalContextManager(new AsyncLocalStorageContextManager().enable());
+  });
+  afterAll(() => context.disable());
+
+  it("each of many calls at once continues its own", async () => {
+    const { credentials, seen } = await serveReplies(({ id }, response) =>
+      response.end(JSON.stringify([success(id)])),
+    );
+    const traceIds = Array.from({ length: 50 }, (_, index) => `${index + 1}`.padStart(32, "0"));
+    await Promise.all(
+      traceIds.map((traceId, index) => {
+        const span = { traceId, spanId: "00000000000000ab", traceFlags: TraceFlags.SAMPLED };
+        return context.with(trace.setSpanContext(context.active(), span), () =>
+          activeIntegrations({ ...credentials, orgId: traceIds[index] ?? "" }),
+        );
+      }),
+    );
+    expect(seen).toHaveLength(50);
+    for (const { headers, body } of seen) {
+      const traceId = /"x-organization-id","(\d+)"/.exec(body)?.[1];
+      expect(headers["traceparent"]).toBe(`00-${traceId}-00000000000000ab-01`);
+      expect(headers).not.toHaveProperty("b3");
+    }
+  });
+});
+
+describe("the clients of a process", () => {
+  const table = () =>
+    (globalThis as never as Record<symbol, Map<string, { runtime: object; activeCalls: number }>>)[
+      Symbol.for("@repo/tool-lib/agent-rpc-runtime")
+    ];
+
+  it("one for all calls to a server that are under way, none afterwards", async () => {
+    const releases: (() => void)[] = [];
+    const { credentials } = await serveReplies(({ id }, response) =>
+      releases.push(() => response.end(JSON.stringify([success(id)]))),
+    );
+    const cancel = new AbortController();
+    const calls = [
+      activeIntegrations(credentials),
+      activeIntegrations(credentials),
+      activeIntegrations(credentials, cancel.signal),
+    ];
+    expect(table()?.get(credentials.serverUrl)?.activeCalls).toBe(3);
+    await vi.waitUntil(() => releases.length === 3);
+    cancel.abort();
+    await expect(calls[2]).rejects.toSatisfy(Runtime.isFiberFailure);
+    expect(table()?.get(credentials.serverUrl)?.activeCalls).toBe(2);
+    for (const release of releases) release();
+    await Promise.all(calls.slice(0, 2));
+    await new Promise(setImmediate);
+    expect(table()?.has(credentials.serverUrl)).toBe(false);
+  });
+
+  it("a script that makes one call ends by itself", async () => {
+    const { credentials } = await serveReplies(({ id }, response) =>
+      response.end(JSON.stringify([{ ...success(id), exit: { _tag: "Success", value: [] } }])),
+    );
+    const module = fileURLToPath(new URL("./dataset-calls.ts", import.meta.url));
+    const script = `import { getManagedDatasetQueryCatalog as call } from ${JSON.stringify(module)};
+      console.log(await call(${JSON.stringify(credentials)}));`;
+    const child = spawn(process.execPath, ["--input-type=module", "--eval", script], {
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    toClose.push(() => child.kill());
+    const exited = new Promise((resolve) => child.on("exit", resolve));
+    expect(await text(child.stdout)).toBe("[]\n");
+    expect(await exited).toBe(0);
+  });
+});
