@@ -1,0 +1,37 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { replaceFile, replaceFileSync } from "./replace-file.ts";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kelto-replace-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+describe.each([
+  { name: "replaceFile", replace: replaceFile },
+  {
+    name: "replaceFileSync",
+    replace: async (...values: Parameters<typeof replaceFileSync>) => replaceFileSync(...values),
+  },
+])("$name", ({ replace }) => {
+  it("puts a new file with the given mode in the old one's place, in a folder that it creates", async () => {
+    const file = join(folder, "a", "b", "state.json");
+    await replace(file, "a long old content");
+    const { ino } = statSync(file);
+    await replace(file, Buffer.from("new"), 0o600);
+    expect(readFileSync(file, "utf8")).toBe("new");
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    expect(statSync(file).ino).not.toBe(ino); // written in place, it could be cut off half-way
+    expect(readdirSync(join(folder, "a", "b"))).toEqual(["state.json"]);
+  });
+
+  it("leaves nothing behind when it fails", async () => {
+    const taken = join(folder, "taken");
+    mkdirSync(join(taken, "by a folder"), { recursive: true });
+    await expect(replace(taken, "new")).rejects.toThrow(/EISDIR|ENOTEMPTY|EEXIST/);
+    expect(readdirSync(folder)).toEqual(["taken"]);
+  });
+});
