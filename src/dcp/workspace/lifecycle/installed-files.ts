@@ -2,11 +2,15 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { Effect } from "effect";
-import { DcpInstallRecord, INSTALL_RECORD_FILE } from "../../contract/install-record.ts";
+import { type DcpInstallRecord, INSTALL_RECORD_FILE } from "../../contract/install-record.ts";
 import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { becauseOf } from "../error-text.ts";
-import { BUNDLE_ENTRYPOINT, bundleFileContent } from "../org-bundle.ts";
+import {
+  BUNDLE_ENTRYPOINT,
+  bundleFileContent,
+  type DcpOrgPluginBundleInvalidError,
+} from "../org-bundle.ts";
 import {
   callFileSystem,
   ensurePluginDirectory,
@@ -65,7 +69,10 @@ export const installOrgBundleFiles = Effect.fnUntraced(function* (
     yield* removePluginPath(root, ...folder);
     yield* ensurePluginDirectory(root, ...folder);
     for (const file of files) {
-      const data = yield* Effect.try(() => bundleFileContent(file));
+      const data = yield* Effect.try({
+        try: () => bundleFileContent(file),
+        catch: (error) => error as DcpOrgPluginBundleInvalidError,
+      });
       const relativeSegments = [...folder, ...file.path.split("/")];
       yield* writePluginFileAtomically({ pluginRoot: root, relativeSegments, data });
     }

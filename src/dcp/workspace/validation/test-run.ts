@@ -110,9 +110,9 @@ export function readManifest(pluginPath: string) {
 /** Looks for the names that a plugin must export, without parsing the source. */
 const checkEntrypoint = Effect.fnUntraced(function* (pluginPath: string) {
   const found = yield* Effect.forEach(SOURCE_ENTRYPOINTS, (name) =>
-    Effect.map(findPluginPath(pluginPath, "src", name), (path) => path && { name, path }),
+    Effect.map(findPluginPath(pluginPath, "src", name), (path) => ({ name, path })),
   );
-  const entrypoint = found.find((candidate) => candidate !== undefined && candidate !== "");
+  const entrypoint = found.find(({ path }) => path !== undefined);
   if (!entrypoint) {
     const checked = SOURCE_ENTRYPOINTS.map((name) => `src/${name}`).join(", ");
     const missing: PluginTestDiagnostic = {
