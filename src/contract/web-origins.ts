@@ -16,12 +16,11 @@ export const MARKETING_HOSTS: readonly string[] = WEB_DOMAINS.flatMap((domain) =
 ]);
 
 /** Where people sign in with an account that they have elsewhere; sub-domains included. */
-const OAUTH_DOMAINS = [
+export const ACCOUNT_DOMAINS: readonly string[] = [
   "accounts.google.com",
   "github.com",
   "appleid.apple.com",
   "login.microsoftonline.com",
-  "chatgpt.com",
 ];
 const OAUTH_HOSTS = ["auth.openai.com", "chat.openai.com", "platform.openai.com"];
 
@@ -69,7 +68,10 @@ export function isIdentityProviderUrl(address: string): boolean {
 }
 
 export function isAllowedOAuthProviderUrl(address: string): boolean {
-  return hasHost(address, (host) => OAUTH_HOSTS.includes(host) || isAtDomain(host, OAUTH_DOMAINS));
+  return hasHost(
+    address,
+    (host) => OAUTH_HOSTS.includes(host) || isAtDomain(host, [...ACCOUNT_DOMAINS, "chatgpt.com"]),
+  );
 }
 
 /** Host classes hold for web addresses only: another scheme could start another program. */

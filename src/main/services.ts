@@ -1,7 +1,4 @@
-/**
- * What start-up and shut-down ask of the application's larger parts. The entry file says how each is
- * loaded; for one that is not there yet, start-up logs a line and goes on.
- */
+/** What start-up and shut-down ask of the application's larger parts. */
 import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
 
 export interface Services {
@@ -14,10 +11,6 @@ export interface Services {
   readonly sandboxHost: Service<HelperHost>;
   readonly updater: Service<Updater>;
 }
-export type ServiceLoaders = {
-  readonly [Name in keyof Services]?: Services[Name]["load"];
-};
-
 /** A part that is loaded on first use and then kept. */
 export interface Service<T> {
   readonly isBuilt: boolean;
@@ -76,38 +69,20 @@ export interface AiTracing {
   shutDown(): Promise<unknown>;
 }
 
-export function createServices(loaders: ServiceLoaders): Services {
-  return {
-    installMarker: onFirstUse(loaders.installMarker),
-    rpcServer: onFirstUse(loaders.rpcServer),
-    builtInPlugin: onFirstUse(loaders.builtInPlugin),
-    agentServer: onFirstUse(loaders.agentServer),
-    aiTracing: onFirstUse(loaders.aiTracing),
-    warehouseHost: onFirstUse(loaders.warehouseHost),
-    sandboxHost: onFirstUse(loaders.sandboxHost),
-    updater: onFirstUse(loaders.updater),
-  };
-}
-
-function onFirstUse<T>(start: (() => Promise<T>) | undefined): Service<T> {
-  let loading: Promise<T> | undefined;
-  let loaded: T | undefined;
-  const load = async () => {
-    if (start === undefined) throw new Error("This part of the application is not built yet");
-    loaded = await start();
-    return loaded;
-  };
-  return {
-    isBuilt: start !== undefined,
-    load() {
-      loading ??= load().catch((error: unknown) => {
-        loading = undefined;
-        throw error;
-      });
-      return loading;
-    },
-    get loaded() {
-      return loaded;
-    },
-  };
+/** Where the shell tells of trouble and use. What is switched off in this build does nothing. */
+export interface Reports {
+  addBreadcrumb(step: {
+    readonly category: string;
+    readonly message: string;
+    readonly level: "info" | "error";
+    readonly data: Readonly<Record<string, unknown>>;
+  }): void;
+  captureMessage(
+    message: string,
+    details: { readonly level: "error"; readonly tags: Readonly<Record<string, string>> },
+  ): void;
+  /** Tells that the application was opened, and by whom: an installation, not a person. */
+  startAnalytics(): Promise<unknown>;
+  /** A link has brought a sign-in back to the application. */
+  captureAuthCallbackConsumed(link: string): void;
 }

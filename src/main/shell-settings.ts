@@ -20,6 +20,10 @@ export interface ShellSettings {
   readonly localAgentToken: string;
   readonly windowStateFile: string;
   readonly navigationLogFile: string;
+  /** The script that offers the page API, beside the main scripts. */
+  readonly bridgeScript: string;
+  /** A developer's tool has just restarted the application: the window must not take the focus. */
+  readonly isHotRestart: boolean;
 }
 
 /** Reads the environment, so the developers' environment file must have been read before. */
@@ -28,9 +32,11 @@ export function readShellSettings(options: {
   readonly platform: NodeJS.Platform;
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly userData: string;
+  readonly mainScripts: string;
   readonly worktreeSlug: string;
+  readonly isHotRestart: boolean;
 }): ShellSettings {
-  const { isPackaged, platform, env, userData, worktreeSlug } = options;
+  const { isPackaged, platform, env, userData, mainScripts, worktreeSlug, isHotRestart } = options;
   const { devEntryPort, productDomain } = buildSettings;
   const urlScheme = isPackaged ? "halvex" : `halvex-dev-${worktreeSlug}`;
   const devPort = env["VITE_PORT"] || "5173";
@@ -52,6 +58,8 @@ export function readShellSettings(options: {
     localAgentToken: randomBytes(32).toString("hex"),
     windowStateFile: join(userData, "window-state.json"),
     navigationLogFile: join(userData, "desktop-navigation.log"),
+    bridgeScript: join(mainScripts, "window-bridge.js"),
+    isHotRestart,
   };
 }
 

@@ -1,20 +1,29 @@
 /** What the parts of the shell share while the application runs. Every one of them is given this record. */
 import type { AppWindow, Desktop } from "../platform/desktop.ts";
-import { createServices, type ServiceLoaders, type Services } from "./services.ts";
+import { DeepLinkProtocolRegistry } from "./deep-link-protocols.ts";
+import type { Reports, Service, Services } from "./services.ts";
 import type { ShellSettings } from "./shell-settings.ts";
 
 export interface ShellState {
   readonly desktop: Desktop;
   readonly settings: ShellSettings;
   readonly services: Services;
+  readonly reports: Reports;
+  readonly deepLinkProtocols: DeepLinkProtocolRegistry;
   /** The one main window, while it is open. */
   mainWindow: AppWindow | undefined;
   /** True once a quit is decided, so that later requests pass without a question. Never cleared. */
   isQuitting: boolean;
   /** Absent before the first window. */
   navigation: NavigationState | undefined;
+  /** Until then the page switches to another organisation, which leads through sign-in pages. */
+  orgSwitchEndsAt: number;
+  /** The page has begun a sign-in that must not reuse the old session. Also kept in the window state. */
+  isFreshSignInRequired: boolean;
   /** The page of a link that came while no window was open: the next window's first page. */
   waitingDeepLink: string | undefined;
+  /** The last page that a link has opened, and when. */
+  handledDeepLink: { readonly target: string; readonly at: number } | undefined;
   /** The default font size of the present or last window, once there was one. */
   appliedFontSize: number | undefined;
 }
@@ -28,19 +37,61 @@ export interface NavigationState {
 }
 export type StartupNavigationSource = "pending-deep-link" | "persisted-last-url" | "default-url";
 
+/** How each service is loaded. One that is absent is not built yet. */
+export type ServiceLoaders = {
+  readonly [Name in keyof Services]?: (shell: ShellState) => ReturnType<Services[Name]["load"]>;
+};
+
 export function createShellState(
-  desktop: Desktop,
-  settings: ShellSettings,
+  parts: Pick<ShellState, "desktop" | "settings" | "reports">,
   loaders: ServiceLoaders,
 ): ShellState {
-  return {
-    desktop,
-    settings,
-    services: createServices(loaders),
+  const service = <T>(load: ((shell: ShellState) => Promise<T>) | undefined) =>
+    onFirstUse(load && (() => load(shell)));
+  const shell: ShellState = {
+    ...parts,
+    services: {
+      installMarker: service(loaders.installMarker),
+      rpcServer: service(loaders.rpcServer),
+      builtInPlugin: service(loaders.builtInPlugin),
+      agentServer: service(loaders.agentServer),
+      aiTracing: service(loaders.aiTracing),
+      warehouseHost: service(loaders.warehouseHost),
+      sandboxHost: service(loaders.sandboxHost),
+      updater: service(loaders.updater),
+    },
+    deepLinkProtocols: new DeepLinkProtocolRegistry(),
     mainWindow: undefined,
     isQuitting: false,
     navigation: undefined,
+    orgSwitchEndsAt: 0,
+    isFreshSignInRequired: false,
     waitingDeepLink: undefined,
+    handledDeepLink: undefined,
     appliedFontSize: undefined,
+  };
+  return shell;
+}
+
+function onFirstUse<T>(start: (() => Promise<T>) | undefined): Service<T> {
+  let loading: Promise<T> | undefined;
+  let loaded: T | undefined;
+  const load = async () => {
+    if (start === undefined) throw new Error("This part of the application is not built yet");
+    loaded = await start();
+    return loaded;
+  };
+  return {
+    isBuilt: start !== undefined,
+    load() {
+      loading ??= load().catch((error: unknown) => {
+        loading = undefined;
+        throw error;
+      });
+      return loading;
+    },
+    get loaded() {
+      return loaded;
+    },
   };
 }

@@ -1,0 +1,139 @@
+/**
+ * How the application ends. While an answer streams, the user is asked first; what the parts of the
+ * application have open is closed before the process exits. No failure keeps it from quitting.
+ */
+import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
+import type { AppWindow } from "../platform/desktop.ts";
+import { writeHotRestartMarker } from "./dev-files.ts";
+import type { Service } from "./services.ts";
+import type { ShellState } from "./shell-state.ts";
+import { showMainWindow } from "./window.ts";
+
+/** So long one streaming answer may take to be saved. */
+const FLUSH_MS = 3_000;
+/** So long all that is closed at the end may take. */
+const END_MS = 10_000;
+
+const QUIT_ANYWAY = 1;
+const QUIT_QUESTION = {
+  message: "Quit Kelto?",
+  detail:
+    "A response is still being generated. Quitting will interrupt it. Your progress so far has been saved and will be here when you reopen.",
+  buttons: ["Cancel", "Quit anyway"],
+  default: 0,
+  cancel: 0,
+};
+
+export function handleQuit(shell: ShellState, isLockHolder: boolean): void {
+  const { desktop, settings } = shell;
+  const { app } = desktop;
+
+  app.on("allWindowsClosed", () => {
+    if (settings.platform !== "darwin") app.quit();
+  });
+
+  app.on("quitRequested", (request) => {
+    if (!isLockHolder) return;
+    if (!settings.isPackaged) writeHotRestartMarker(app.folders.userData);
+    if (shell.isQuitting) return;
+    if ((shell.services.agentServer.loaded?.countStreamingTurns() ?? 0) > 0) {
+      request.cancel();
+      void confirmQuit(shell);
+      return;
+    }
+    shell.isQuitting = true;
+    persistInstallMarker(shell);
+    void stopAgentWork(shell);
+  });
+
+  let finalizers: "idle" | "running" | "complete" = "idle";
+  app.on("quitting", (quit) => {
+    if (finalizers === "complete") return;
+    quit.cancel();
+    if (finalizers === "running") return;
+    finalizers = "running";
+    void disposeServices(shell)
+      .catch((error: unknown) => console.error("[desktop] Shutdown finalizers failed:", error))
+      .then(() => {
+        finalizers = "complete";
+        app.quit();
+      });
+  });
+}
+
+/** Saves streaming answers and starts the application again, without the finalizers. */
+export async function restartApplication(shell: ShellState): Promise<never> {
+  const { app } = shell.desktop;
+  shell.isQuitting = true;
+  await shell.services.agentServer.loaded?.flushStreamingTurns(FLUSH_MS).catch(() => {});
+  app.relaunchAfterExit();
+  return app.exit(0);
+}
+
+async function confirmQuit(shell: ShellState): Promise<void> {
+  const { desktop, services, mainWindow } = shell;
+  try {
+    const over: { over?: AppWindow } = mainWindow === undefined ? {} : { over: mainWindow };
+    if ((await desktop.dialogs.ask({ ...over, ...QUIT_QUESTION })) !== QUIT_ANYWAY) {
+      keepRunning(shell);
+      return;
+    }
+    await services.agentServer.loaded?.flushStreamingTurns(FLUSH_MS);
+    await within(END_MS, stopAgentWork(shell)).catch(() => {});
+  } catch (error) {
+    console.error("[Quit] Error while flushing before quit:", error);
+  }
+  shell.isQuitting = true;
+  const state = persistInstallMarker(shell);
+  if (state === undefined || services.updater.loaded?.handOffQuit(state) !== true) {
+    desktop.app.quit();
+  }
+}
+
+function keepRunning(shell: ShellState): void {
+  if (updateState(shell)?.status === "installing") shell.services.updater.loaded?.cancelInstall();
+  // Closing the window was what asked. Without one nobody could reach the application.
+  if (shell.settings.platform !== "darwin") showMainWindow(shell);
+}
+
+/** Notes down, for the next launch, an update that is installed when the application has quit. */
+function persistInstallMarker(shell: ShellState): DesktopUpdateState | undefined {
+  const state = updateState(shell);
+  if (state !== undefined) shell.services.updater.loaded?.persistMarkerForQuit(state);
+  return state;
+}
+
+/** None when there is no updater, or when it cannot be built any more. */
+function updateState({ services }: ShellState): DesktopUpdateState | undefined {
+  try {
+    return services.updater.loaded?.getState();
+  } catch {
+    return undefined;
+  }
+}
+
+/** Never fails. */
+async function stopAgentWork({ services }: ShellState): Promise<void> {
+  await services.agentServer.loaded?.stop().catch(() => {});
+  await services.aiTracing.loaded?.flush().catch(() => {});
+  await services.aiTracing.loaded?.shutDown().catch(() => {});
+}
+
+/** Waits for all of them; fails with the first failure. */
+async function disposeServices({ services }: ShellState): Promise<void> {
+  const { rpcServer, updater, warehouseHost, sandboxHost } = services;
+  const dispose = async (service: Service<{ dispose(): Promise<unknown> }>) =>
+    await service.loaded?.dispose();
+  const disposals = [rpcServer, updater, warehouseHost, sandboxHost].map(dispose);
+  const results = await within(END_MS, Promise.allSettled(disposals));
+  const failed = results.find((result) => result.status === "rejected");
+  if (failed !== undefined) throw failed.reason;
+}
+
+async function within<T>(limitMs: number, work: Promise<T>): Promise<T> {
+  const late = Promise.withResolvers<never>();
+  const timer = setTimeout(() => {
+    late.reject(new Error(`Not finished within ${limitMs} ms`));
+  }, limitMs);
+  return await Promise.race([work, late.promise]).finally(() => clearTimeout(timer));
+}
