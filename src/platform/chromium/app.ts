@@ -34,6 +34,7 @@ const REPLACE_MS = 10_000;
 export function createApp(installation: Installation, parts: AppParts): ChromiumApp {
   const listeners = new Listeners<AppEvents>();
   const ready = Promise.withResolvers<void>();
+  ready.promise.catch(() => {}); // whoever waits for it hears of the failure
   const quitOrder = createQuitOrder(listeners, {
     closeWindows: parts.closeWindows,
     end: () => process.exit(0),

@@ -7,7 +7,7 @@ type Answer = (sender: Sender, ...values: unknown[]) => unknown;
 
 export interface PageCalls extends PageChannels {
   /** `sender` answers from the browser's own records, never from what the page says. */
-  serve(link: PageLink, sender: () => Sender): void;
+  serve(link: Pick<PageLink, "on">, sender: () => Sender): void;
 }
 
 export function createPageChannels(): PageCalls {

@@ -1,7 +1,7 @@
 /** Windows without a browser: a test moves and closes them as their user does. */
+import type { PageCalls } from "../chromium/page-channels.ts";
 import type { AppWindow, Bounds, WindowOptions, Windows } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
-import type { ScriptedChannels } from "./scripted-channels.ts";
 import { createScriptedPage, type AddressBehaviour, type ScriptedPage } from "./scripted-page.ts";
 
 export interface ScriptedWindow extends AppWindow {
@@ -20,7 +20,7 @@ export interface ScriptedWindows extends Windows {
 }
 
 export function createScriptedWindows(
-  channels: ScriptedChannels,
+  channels: PageCalls,
   addresses: ReadonlyMap<string, AddressBehaviour>,
   onAllClosed: () => void,
 ): ScriptedWindows {
@@ -43,7 +43,7 @@ export function createScriptedWindows(
 
 function openWindow(
   options: WindowOptions,
-  channels: ScriptedChannels,
+  channels: PageCalls,
   addresses: ReadonlyMap<string, AddressBehaviour>,
 ): ScriptedWindow {
   const events = new Listeners<

@@ -1,0 +1,233 @@
+/**
+ * What every implementation of `Desktop` does alike. Tests of the application's own code run on the
+ * scripted desktop, so this suite says how far they hold for the real one.
+ *
+ * Only the browser can show what pages, frames and other sites may not do, guard its own keys and
+ * keep responses and permissions: see the tests beside `chromium/`. Locks, relaunches and dialogs
+ * need processes or a user, so those tests lie there too. Only the scripted desktop can let the
+ * keyring fail during a run, raise "urlOpened" and "activated" on any system, and load an updater.
+ */
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { AppWindow, Desktop, Page, PageEvents, Port, WindowOptions } from "../desktop.ts";
+import type { PageBridge } from "../page-bridge.ts";
+
+export interface DesktopUnderTest {
+  /** Named, the only instance and ready. */
+  readonly desktop: Desktop;
+  /** Every path below this address is a page. */
+  readonly site: string;
+  readonly windowOptions: WindowOptions;
+  /** Runs a function as the application's bridge script would run it; it may use its arguments only. */
+  inPage<V extends readonly unknown[], R>(
+    page: Page,
+    act: (bridge: PageBridge, ...values: V) => R | Promise<R>,
+    ...values: V
+  ): Promise<R>;
+  /** What a script of the page does; nobody waits for what follows. */
+  followLink(page: Page, url: string): void;
+  openNewWindow(page: Page, url: string): void;
+  /** As the user does. */
+  closeWindow(window: AppWindow): void;
+  /** The exit code, in place of the process's end. */
+  readonly ended: Promise<number>;
+  stop(): Promise<void>;
+}
+
+const SLOW_START = 60_000;
+
+export function describeDesktop(name: string, start: () => Promise<DesktopUnderTest>): void {
+  describe(`the ${name} desktop`, () => {
+    let test: DesktopUnderTest;
+    let desktop: Desktop;
+    let window: AppWindow;
+    let page: Page;
+    beforeAll(async () => {
+      test = await start();
+      ({ desktop } = test);
+      window = desktop.windows.open(test.windowOptions);
+      ({ page } = window);
+      await page.load(`${test.site}/first`);
+    }, SLOW_START);
+    afterAll(() => test.stop());
+
+    it("knows its folders and its only window", () => {
+      expect(existsSync(desktop.app.folders.userData)).toBe(true);
+      expect(desktop.windows.all).toEqual([window]);
+      expect([page.url, page.isClosed, window.isClosed]).toEqual([
+        `${test.site}/first`,
+        false,
+        false,
+      ]);
+      expect(window.bounds).toMatchObject({ width: 900, height: 700 });
+    });
+
+    it("answers calls of the page with values as they were, and knows who calls", async () => {
+      const value = [
+        { at: new Date(5), none: null, absent: undefined, bytes: new Uint8Array(40_000) },
+        "ä",
+        0.5,
+      ];
+      const stops = [
+        desktop.pageChannels.handle("give", () => value),
+        desktop.pageChannels.handle("take", (sender, taken) => {
+          expect(taken).toStrictEqual(value);
+          expect(sender).toEqual({ page, frame: { url: `${test.site}/first`, isTop: true } });
+        }),
+        desktop.pageChannels.handle("fail", async () => {
+          throw new TypeError("no such thing");
+        }),
+      ];
+      expect(() => desktop.pageChannels.handle("give", () => 1)).toThrow("has a handler already");
+      await test.inPage(page, async (bridge) => bridge.invoke("take", await bridge.invoke("give")));
+      const failure = (channel: string) =>
+        test.inPage(
+          page,
+          (bridge, to) => bridge.invoke(to).catch((error: Error) => error.message),
+          channel,
+        );
+      expect(await failure("fail")).toBe("no such thing");
+      for (const stop of stops) stop();
+      expect(await failure("give")).toBe('Nothing answers on the channel "give"');
+    });
+
+    it("carries messages in both directions and in order", async () => {
+      const heard: unknown[] = [];
+      const stop = desktop.pageChannels.listen("echo", (_sender, value) => heard.push(value));
+      await test.inPage(page, (bridge) => {
+        bridge.on("count", ({ values }) => bridge.send("echo", values[0]));
+        bridge.send("nobody listens", 1);
+      });
+      for (let count = 0; count < 50; count++) page.send("count", count);
+      await expect.poll(() => heard.length).toBe(50);
+      expect(heard).toEqual([...Array(50).keys()]);
+      stop();
+      page.send("count", "unheard");
+    });
+
+    it("gives the page a port, which works both ways until one end closes", async () => {
+      const givePort = () => {
+        const [port, given] = desktop.createPortPair();
+        page.sendPort("port", { id: 1 }, given);
+        const heard: unknown[] = [];
+        port.on("message", (value) => heard.push(value));
+        const closed = new Promise<void>((resolve) => port.on("close", resolve));
+        port.start();
+        return { port, heard, closed };
+      };
+      await test.inPage(page, (bridge) => {
+        bridge.on("port", ({ values, ports: [port] }) => {
+          port?.addEventListener("message", ({ data }) => {
+            if (data === "close") port.close();
+            else port.postMessage([data, values[0]]);
+          });
+          port?.start();
+        });
+      });
+      const first = givePort();
+      first.port.postMessage(new Uint8Array([1, 2, 3]));
+      first.port.postMessage("text");
+      await expect
+        .poll(() => first.heard)
+        .toEqual([
+          [new Uint8Array([1, 2, 3]), { id: 1 }],
+          ["text", { id: 1 }],
+        ]);
+      first.port.postMessage("close");
+      await first.closed;
+
+      const second = givePort();
+      await page.load(`${test.site}/second`);
+      await second.closed; // with the document that it was given to
+    });
+
+    it("asks before the page goes anywhere, and never lets it open a window", async () => {
+      const events: string[] = [];
+      const stops = [
+        page.on("navigating", (event) => {
+          events.push(`navigating ${event.url}`);
+          if (event.url.endsWith("forbidden")) event.cancel();
+        }),
+        page.on("navigated", ({ url }) => events.push(`navigated ${url}`)),
+        page.on("newWindow", ({ url }) => events.push(`newWindow ${url}`)),
+      ];
+      test.followLink(page, `${test.site}/forbidden`);
+      await expect.poll(() => events).toEqual([`navigating ${test.site}/forbidden`]);
+      test.openNewWindow(page, `${test.site}/new`);
+      await expect.poll(() => events.length).toBe(2);
+      const arrived = next(page, "navigated");
+      test.followLink(page, `${test.site}/third`);
+      await arrived;
+      expect(events.slice(1)).toEqual([
+        `newWindow ${test.site}/new`,
+        `navigating ${test.site}/third`,
+        `navigated ${test.site}/third`,
+      ]);
+      for (const stop of stops) stop();
+      expect(desktop.windows.all).toEqual([window]);
+    });
+
+    it("keeps secrets, but not as text", () => {
+      const secret = "refresh-token ☂";
+      const bytes = desktop.secretStorage.encrypt(secret);
+      expect(Buffer.from(bytes).toString()).not.toContain("refresh");
+      expect(desktop.secretStorage.decrypt(bytes)).toBe(secret);
+      expect(() => desktop.secretStorage.decrypt(bytes.subarray(1))).toThrow(Error);
+    });
+
+    it("opens no file and no program outside, and has no update service", async () => {
+      for (const url of ["file:///etc/passwd", "ms-word:x", "xdg-open"]) {
+        await expect(desktop.openExternally(url)).rejects.toThrow(/not opened outside|Invalid URL/);
+      }
+      await expect(desktop.loadUpdater()).rejects.toThrow("no update service");
+    });
+
+    it("tells when the last window is closed, and ends in order", async () => {
+      const events: string[] = [];
+      const { app } = desktop;
+      app.on("allWindowsClosed", () => events.push("allWindowsClosed"));
+      app.on("quitRequested", () => events.push("quitRequested"));
+      let port: Port | undefined;
+      window.on("closed", () => {
+        events.push(`closed ${desktop.windows.all.length}`);
+        expect(() => page.sendPort("port", null, (port = desktop.createPortPair()[0]))).toThrow(
+          "The page is gone",
+        );
+      });
+      test.closeWindow(window);
+      await expect.poll(() => events).toEqual(["closed 0", "allWindowsClosed"]);
+      port?.close();
+      await expect(page.load(test.site)).rejects.toThrow(Error);
+
+      const last = desktop.windows.open(test.windowOptions);
+      await last.page.load(test.site);
+      last.on("closed", () => events.push("closed last"));
+      app.on("quitting", (event) => {
+        events.push("quitting");
+        if (events.includes("held")) return;
+        events.push("held");
+        event.cancel();
+        setTimeout(() => app.quit());
+      });
+      app.quit();
+      expect(await test.ended).toBe(0);
+      expect(events.slice(2)).toEqual([
+        "quitRequested",
+        "closed last",
+        "quitting",
+        "held",
+        "quitRequested",
+        "quitting",
+      ]);
+    });
+  });
+}
+
+function next<E extends keyof PageEvents>(page: Page, event: E): Promise<PageEvents[E]> {
+  return new Promise((resolve) => {
+    const stop = page.on(event, (value) => {
+      stop();
+      resolve(value);
+    });
+  });
+}
