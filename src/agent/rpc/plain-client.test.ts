@@ -102,12 +102,12 @@ describe("callAgentRpc", () => {
     );
   });
 
-  it("gives status and the first 200 characters of an HTTP error", async () => {
-    const { target } = await startServer((_, response) =>
-      response.writeHead(502, "Bad Gateway").end("x".repeat(1_000)),
+  it("gives status and the first 200 characters of an HTTP error, but no token", async () => {
+    const { target } = await startServer((request, response) =>
+      response.writeHead(502, "Bad Gateway").end(`${request.headers[0]} ${"x".repeat(1_000)}`),
     );
     await expect(callAgentRpc(target, "Op", {})).rejects.toMatchObject({
-      message: `Agent RPC Op failed: 502 Bad Gateway - ${"x".repeat(200)}`,
+      message: `Agent RPC Op failed: 502 Bad Gateway - authorization,Bearer [token] ${"x".repeat(171)}`,
     });
   });
 

@@ -3,7 +3,7 @@
  * out as one JSON envelope, and the operation's value comes back as parsed JSON. Nothing checks
  * that value, so each caller tests the shape that it relies on.
  */
-import { readRpcReply } from "./reply.ts";
+import { readRpcReply, replyExcerpt } from "./reply.ts";
 
 export interface AgentRpcTarget {
   /** Base URL of the cloud, without a slash at its end. */
@@ -56,9 +56,10 @@ export async function callAgentRpc(
 
   if (!response.ok) {
     const { status, statusText } = response;
+    const excerpt = replyExcerpt(body, SHOWN_BODY_LENGTH, target.cliToken);
     throw new AgentRpcClientError(
       operation,
-      `Agent RPC ${operation} failed: ${status} ${statusText} - ${body.slice(0, SHOWN_BODY_LENGTH)}`,
+      `Agent RPC ${operation} failed: ${status} ${statusText} - ${excerpt}`,
     );
   }
   const outcome = readRpcReply(body === "" ? [] : JSON.parse(body), id);

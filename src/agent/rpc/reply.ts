@@ -49,6 +49,14 @@ export function isInterruptOnlyCause(cause: unknown): boolean {
   return _tag === "Interrupt";
 }
 
+/**
+ * The start of a reply, for a message or a log. Error pages of some servers quote the request, so
+ * the token that it carried is taken out.
+ */
+export function replyExcerpt(body: string, maxLength: number, token: string): string {
+  return (token === "" ? body : body.replaceAll(token, "[token]")).slice(0, maxLength);
+}
+
 function isJsonObject(value: unknown): value is Record<string, unknown> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }

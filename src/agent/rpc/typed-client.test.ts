@@ -7,7 +7,7 @@ import { inspect } from "node:util";
 import { it as effectIt } from "@effect/vitest";
 import { context, trace, TraceFlags } from "@opentelemetry/api";
 import { AsyncLocalStorageContextManager } from "@opentelemetry/context-async-hooks";
-import { Cause, Deferred, Effect, Exit, Fiber, Logger, Runtime, Schema, TestClock } from "effect";
+import { Cause, Effect, Exit, Fiber, Logger, Runtime, Schema, TestClock } from "effect";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { runWithAgentRpcRuntime } from "./client-runtime.ts";
 import {
@@ -114,6 +114,11 @@ describe("the typed client against a real service", () => {
           const client = yield* AgentRpcClient;
           // @ts-expect-error -- a payload field of the wrong name
           if (agentId === "") yield* client.GetAgentById({ id: agentId });
+          // @ts-expect-error -- a failure that nobody handles
+          client.GetAgentMessages({ agentId: AGENT_ID }) satisfies Effect.Effect<
+            unknown,
+            AgentRpcError
+          >;
           return yield* client.GetAgentById({ agentId });
         }).pipe(Effect.catchTag("AgentNotFoundError", ({ message }) => Effect.succeed(message))),
       );
@@ -270,13 +275,13 @@ describe("replies that no sound service gives", () => {
     (where) =>
       Effect.gen(function* () {
         const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-        const reached = yield* Deferred.make<void>();
-        const closed = yield* Deferred.make<void>();
+        const reached = Promise.withResolvers<void>();
+        const closed = Promise.withResolvers<void>();
         const { credentials } = yield* Effect.promise(() =>
           serveReplies((_, response) => {
-            response.on("close", () => Effect.runSync(Deferred.succeed(closed, undefined)));
+            response.on("close", closed.resolve);
             if (where === "inside its body") response.write("[");
-            Effect.runSync(Deferred.succeed(reached, undefined));
+            reached.resolve();
           }),
         );
         const call = yield* Effect.flatMap(AgentRpcClient, (client) =>
@@ -286,7 +291,7 @@ describe("replies that no sound service gives", () => {
           Effect.exit,
           Effect.fork,
         );
-        yield* Deferred.await(reached);
+        yield* Effect.promise(() => reached.promise);
         yield* TestClock.adjust("4 minutes");
         expect(yield* Fiber.poll(call)).toMatchObject({ _tag: "None" });
         yield* TestClock.adjust("1 minute");
@@ -296,7 +301,7 @@ describe("replies that no sound service gives", () => {
           { _tag: "RpcProtocolTimeoutError", message: "RPC request timed out" },
         ]);
         expect(warn).toHaveBeenCalledWith("[RPC Protocol] Request timed out after 5m");
-        yield* Deferred.await(closed);
+        yield* Effect.promise(() => closed.promise);
       }),
   );
 });

@@ -16,6 +16,7 @@ import {
 } from "@opentelemetry/api";
 import { Context, Data, Effect, Layer } from "effect";
 import type { AgentRpcGroup } from "./agent-rpc-group.ts";
+import { replyExcerpt } from "./reply.ts";
 
 export class AgentRpcClient extends Context.Tag("@repo/tool-lib/AgentRpcClient")<
   AgentRpcClient,
@@ -124,14 +125,12 @@ const exchange = Effect.fnUntraced(function* (url: string, request: RequestEncod
     try: async (signal) => {
       const body = JSON.stringify(request);
       const response = await fetch(url, { method: "POST", headers, body, signal });
-      const reply = await response.text().catch((error: unknown) => {
-        if (!response.ok) logHttpError(response, "[unable to read response body]");
-        throw error;
-      });
-      if (!response.ok) logHttpError(response, reply.slice(0, LOGGED_BODY_LENGTH));
-      return JSON.parse(reply) as unknown;
+      const reading = response.text();
+      if (!response.ok) await logHttpError(response, reading, request);
+      return JSON.parse(await reading) as unknown;
     },
-    catch: protocolError,
+    // Only its message, so that no request gets into a log.
+    catch: (failure) => protocolError(messageOf(failure)),
   }).pipe(
     Effect.timeoutFail({
       duration: "5 minutes",
@@ -146,20 +145,28 @@ const exchange = Effect.fnUntraced(function* (url: string, request: RequestEncod
 
 const LOGGED_BODY_LENGTH = 1_000;
 
-function logHttpError({ status, url }: Response, body: string): void {
+async function logHttpError(
+  { status, url }: Response,
+  reading: Promise<string>,
+  request: RequestEncoded,
+): Promise<void> {
+  const [, token = ""] = request.headers.find(([name]) => name === "authorization") ?? [];
+  const body = await reading.then(
+    (text) => replyExcerpt(text, LOGGED_BODY_LENGTH, token),
+    () => "[unable to read response body]",
+  );
   console.error("[RPC Protocol] HTTP error response", { status, url, body });
 }
 
-/** Carries the message of a failure and nothing else of it, so that no request gets into a log. */
-function protocolError(failure: unknown): RpcClientError.RpcClientError {
-  const messages = [failure, failure instanceof Error ? failure.cause : undefined].map((part) =>
-    part instanceof Error ? part.message : part,
-  );
-  return new RpcClientError.RpcClientError({
-    reason: "Protocol",
-    message: messages.filter(Boolean).join(": "),
-    cause: undefined,
-  });
+const protocolError = (message: string) =>
+  new RpcClientError.RpcClientError({ reason: "Protocol", message, cause: undefined });
+
+/** Node's fetch says what went wrong in the cause alone, and for some hosts only by its code. */
+function messageOf(failure: unknown): string {
+  if (!(failure instanceof Error)) return String(failure);
+  const cause = failure.cause as NodeJS.ErrnoException | undefined;
+  const detail = cause?.message || cause?.code;
+  return detail ? `${failure.message}: ${detail}` : failure.message;
 }
 
 function bypassHeader(): Record<string, string> {
