@@ -104,10 +104,10 @@ describe("callAgentRpc", () => {
 
   it("gives status and the first 200 characters of an HTTP error, but no token", async () => {
     const { target } = await startServer((request, response) =>
-      response.writeHead(502, "Bad Gateway").end(`${request.headers[0]} ${"x".repeat(1_000)}`),
+      response.writeHead(502, "Bad Gateway").end(`${request.headers.join()} ${"x".repeat(1_000)}`),
     );
     await expect(callAgentRpc(target, "Op", {})).rejects.toMatchObject({
-      message: `Agent RPC Op failed: 502 Bad Gateway - authorization,Bearer [token] ${"x".repeat(171)}`,
+      message: `Agent RPC Op failed: 502 Bad Gateway - authorization,Bearer [token],x-organization-id,org ${"x".repeat(149)}`,
     });
   });
 

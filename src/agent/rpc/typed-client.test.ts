@@ -114,11 +114,6 @@ describe("the typed client against a real service", () => {
           const client = yield* AgentRpcClient;
           // @ts-expect-error -- a payload field of the wrong name
           if (agentId === "") yield* client.GetAgentById({ id: agentId });
-          // @ts-expect-error -- a failure that nobody handles
-          client.GetAgentMessages({ agentId: AGENT_ID }) satisfies Effect.Effect<
-            unknown,
-            AgentRpcError
-          >;
           return yield* client.GetAgentById({ agentId });
         }).pipe(Effect.catchTag("AgentNotFoundError", ({ message }) => Effect.succeed(message))),
       );

@@ -1,0 +1,19 @@
+/** The agent RPC of the stand-in. Its operations take a while to load, so the first call does that. */
+import type { Route } from "./server.ts";
+
+export function agentRpcRoute(): Route {
+  let loading: Promise<Route> | undefined;
+  return async (request, response) => {
+    if (request.url !== "/api/agent/rpc") return false;
+    loading ??= loadRoute();
+    return (await loading)(request, response);
+  };
+}
+
+async function loadRoute(): Promise<Route> {
+  const [{ makeAgentRpcRoute }, { agentRpcAnswers }] = await Promise.all([
+    import("../../src/agent/rpc/testing/agent-rpc-service.ts"),
+    import("./agent-rpc-answers.ts"),
+  ]);
+  return (await makeAgentRpcRoute(agentRpcAnswers())).route;
+}
