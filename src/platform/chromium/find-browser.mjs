@@ -25,25 +25,31 @@ const MAC_PROGRAMS = ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Brow
  * @returns {string | undefined} the program's path
  */
 export function findBrowser(env = process.env) {
-  const chosen = env[BROWSER_VARIABLE];
-  return (chosen ? [chosen] : usualPlaces(env)).find(answersItsVersion);
+  return possibleBrowsers(env).find(isBrowser);
 }
 
-/** @param {Record<string, string | undefined>} env */
-function usualPlaces(env) {
+/**
+ * What may be a browser, the best first. Only `isBrowser` knows, but it takes a good part of a second.
+ * @param {Record<string, string | undefined>} env
+ */
+export function possibleBrowsers(env = process.env) {
+  const chosen = env[BROWSER_VARIABLE];
+  if (chosen) return [chosen];
   const folders = (env["PATH"] ?? "").split(delimiter).filter((folder) => folder !== "");
   const onPath = COMMANDS.flatMap((name) => folders.map((folder) => join(folder, name)));
   const macApplications = ["/Applications", join(homedir(), "Applications")].flatMap((folder) =>
     MAC_PROGRAMS.map((name) => join(folder, `${name}.app`, "Contents", "MacOS", name)),
   );
-  return [...onPath, ...(process.platform === "darwin" ? macApplications : [])].filter(existsSync);
+  return [...onPath, ...(process.platform === "darwin" ? macApplications : [])].filter((path) =>
+    existsSync(path),
+  );
 }
 
 /**
  * A package can leave only a pointer behind that starts no browser.
  * @param {string} program
  */
-function answersItsVersion(program) {
+export function isBrowser(program) {
   try {
     const said = execFileSync(program, ["--version"], {
       encoding: "utf8",

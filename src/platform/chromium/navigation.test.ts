@@ -15,8 +15,10 @@ beforeAll(async () => {
     `<a id=link href=/target>a</a>
      <a id=blank href=/target target=_blank>b</a>
      <form id=form action=/target></form>
-     <form id=windowForm action=/target target=_blank></form>`,
+     <form id=windowForm action=/target target=_blank></form>
+     <iframe id=foreign src="${test.otherSite}/foreign"></iframe>`,
   );
+  test.answer("/foreign", `<script>onmessage = () => open("${test.site}/target")</script>`);
 });
 afterAll(() => test.close());
 beforeEach(async () => {
@@ -63,6 +65,20 @@ describe("a page that wants to go elsewhere", () => {
     expect(asked).toEqual([`${test.site}/target`]);
   });
 
+  it("gets its documents from the server, whatever a service worker would say", async () => {
+    test.answer("/worker.js", (_request, response) => {
+      response.setHeader("content-type", "text/javascript");
+      response.end(`onfetch = (event) => event.respondWith(new Response("from the worker"))`);
+    });
+    await runInPage(
+      window,
+      `await navigator.serviceWorker.register("/worker.js"); await navigator.serviceWorker.ready`,
+    );
+    test.answer("/served", "from the server");
+    await window.page.load(`${test.site}/served`);
+    expect(await runInPage(window, "return document.body.textContent")).toBe("from the server");
+  });
+
   it("can be stopped at a redirect, also while the application loads it", async () => {
     const stop = window.page.on("redirecting", (event) => {
       expect(event.url).toBe(`${test.site}/target`);
@@ -71,7 +87,8 @@ describe("a page that wants to go elsewhere", () => {
     });
     await expect(window.page.load(`${test.site}/redirect`)).rejects.toThrow("ERR_ABORTED");
     stop();
-    expect(test.requests).toEqual(["/redirect"]);
+    expect(test.requests).toContain("/redirect");
+    expect(test.requests).not.toContain("/target");
     expect(await runInPage(window, "return location.pathname")).toBe("/start");
   });
 });
@@ -83,6 +100,7 @@ describe("a new window", () => {
     "blank.click()",
     click("{ bubbles: true, cancelable: true, ctrlKey: true }"),
     "windowForm.submit()",
+    "foreign.contentWindow.postMessage('open', '*')",
     "const frame = document.body.appendChild(document.createElement('iframe')); frame.contentWindow.open('/target')",
   ])("never opens, and the application learns its address: %s", async (script) => {
     const asked = next(window.page, "newWindow");

@@ -27,14 +27,7 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 export function createNavigation(browser: Browser, hooks: DocumentHooks): Navigation {
   const pages = new Map<string, { policy: PagePolicy; mayLoad(loaderId?: string): boolean }>();
 
-  const isStopped = (paused: Paused, openers: ReadonlyMap<string, string>): boolean => {
-    const { frameId, networkId, redirectedRequestId, request } = paused;
-    const url = request.url + (request.urlFragment ?? "");
-    const opener = openers.get(frameId);
-    if (opener !== undefined) {
-      pages.get(opener)?.policy.opensWindow(url);
-      return true;
-    }
+  const isStopped = ({ frameId, networkId, redirectedRequestId }: Paused, url: string): boolean => {
     const page = pages.get(frameId);
     if (!page) return false; // a frame within a page
     if (redirectedRequestId !== undefined) return page.policy.isRedirected(url);
@@ -47,13 +40,22 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
       if (openerId !== undefined) openers.set(targetId, openerId);
     });
     const decide = async (paused: Paused) => {
-      const { requestId } = paused;
-      if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
+      const { requestId, frameId, request } = paused;
+      const url = request.url + (request.urlFragment ?? "");
+      const opener = openers.get(frameId);
+      if (opener !== undefined) {
+        pages.get(opener)?.policy.opensWindow(url);
+        await devTools.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+        await devTools.send("Target.closeTarget", { targetId: frameId });
+      } else if (
+        paused.responseStatusCode !== undefined ||
+        paused.responseErrorReason !== undefined
+      ) {
         await hooks.onResponse(devTools, paused);
-      } else if (isStopped(paused, openers)) {
+      } else if (isStopped(paused, url)) {
         await devTools.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       } else {
-        await hooks.beforeRequest(devTools, paused.request.url);
+        await hooks.beforeRequest(devTools, url);
         await devTools.send("Fetch.continueRequest", { requestId });
       }
     };
@@ -82,9 +84,9 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
       devTools.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
         if (frameId !== targetId) return;
         // What the page showed before, it may show again.
-        if (url === ownUrl || /^(reload|restore|history)/.test(navigationType)) {
-          agreedLoaderId = loaderId;
-        }
+        const isKnown = /^(reload|restore|history)/.test(navigationType);
+        if (isKnown || url === ownUrl) agreedLoaderId = loaderId;
+        if (url === ownUrl) ownUrl = undefined;
       });
       const mayLoad = (loaderId?: string) => loaderId === agreedLoaderId;
       pages.set(targetId, { policy, mayLoad });
@@ -92,9 +94,10 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
       return async (address) => {
         ownUrl = new URL(address).href;
         const isThere = nextDocument(devTools);
-        const { errorText } = await devTools.send("Page.navigate", { url: ownUrl });
+        const { errorText, loaderId } = await devTools.send("Page.navigate", { url: ownUrl });
         if (errorText) throw new Error(`${errorText.replace("net::", "")}: ${address}`);
-        await Promise.race([isThere, closed]);
+        const isNewDocument = loaderId !== undefined; // or only another part of the present one
+        if (isNewDocument) await Promise.race([isThere, closed]);
       };
     },
   };

@@ -9,7 +9,10 @@ export async function watchConsole(
   devTools: DevToolsSession,
   report: (message: ConsoleMessage) => void,
 ): Promise<void> {
+  /** The browser keeps every object of a message for us until then. */
+  const release = () => devTools.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
   devTools.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {
+    if (args.some(({ objectId }) => objectId !== undefined)) release();
     const { url = "", lineNumber = 0 } = stackTrace?.callFrames[0] ?? {};
     const message = args.map(textOf).join(" ");
     report({ level: LEVELS[type] ?? "info", message, line: lineNumber + 1, source: url });
@@ -17,6 +20,7 @@ export async function watchConsole(
   devTools.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, ...details } }) => {
     const message = `${details.text} ${exception ? textOf(exception) : ""}`.trim();
     const { lineNumber: line, url: source = "" } = details;
+    release();
     report({ level: "error", message, line: line + 1, source });
   });
   devTools.on("Log.entryAdded", ({ entry }) => {

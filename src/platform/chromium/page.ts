@@ -74,6 +74,13 @@ export function createPage(
       url = navigated.url;
       events.emit("navigatedInPage", { url });
     });
+    if (browser.isHeadless) {
+      // Nobody could answer, and the page would stand still.
+      devTools.on("Page.javascriptDialogOpening", ({ type }) => {
+        const accept = type === "alert" || type === "beforeunload";
+        devTools.tell("Page.handleJavaScriptDialog", { accept });
+      });
+    }
     watchFailures(window, (failure) => events.emit("loadFailed", failure));
     webSession.watchRequests(window);
     window.onCrash((reason, exitCode) => events.emit("processGone", { reason, exitCode }));
@@ -112,7 +119,6 @@ export function createPage(
       openPageLink(window, settings),
       guardFrames(devTools, onNotice),
       watchConsole(devTools, (message) => events.emit("console", message)),
-      devTools.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
       devTools.send("Page.setFontSizes", { fontSizes: { standard: settings.defaultFontSize } }),
     ]);
     link = pageLink;

@@ -1,0 +1,95 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { AppWindow } from "../desktop.ts";
+import { openOwnWindow } from "./own-window.ts";
+import { next, openTestWindows, runInPage } from "./test-window.ts";
+
+let test: Awaited<ReturnType<typeof openTestWindows>>;
+beforeAll(async () => {
+  test = await openTestWindows();
+});
+afterAll(() => test.close());
+
+const event = (window: AppWindow, name: "moved" | "resized" | "closed" | "readyToShow") =>
+  new Promise<void>((resolve) => void window.on(name, resolve));
+
+it("tells its place and size, and never stays below its smallest size", async () => {
+  const window = test.open({
+    bounds: { x: 30, y: 40, width: 800, height: 600 },
+    minimumSize: { width: 500, height: 400 },
+  });
+  const ready = event(window, "readyToShow");
+  await window.page.load(`${test.site}/`);
+  await ready;
+  expect(window.bounds).toEqual({ x: 30, y: 40, width: 800, height: 600 });
+
+  const devTools = await window.page.devTools;
+  const { windowId } = await devTools.send("Browser.getWindowForTarget");
+  const resized = event(window, "resized");
+  await devTools.send("Browser.setWindowBounds", { windowId, bounds: { width: 700, height: 100 } });
+  await resized;
+  expect(window.bounds).toEqual({ x: 30, y: 40, width: 700, height: 400 });
+  const { bounds } = await devTools.send("Browser.getWindowForTarget");
+  expect(bounds).toMatchObject({ width: 700, height: 400 });
+
+  const moved = event(window, "moved");
+  await devTools.send("Browser.setWindowBounds", { windowId, bounds: { left: 60 } });
+  await moved;
+  expect(window.bounds.x).toBe(60);
+});
+
+it("can be opened again after the last one was closed, and so the browser has ended", async () => {
+  const [before] = test.windows.all;
+  const closed = before && event(before, "closed");
+  (await before?.page.devTools)?.tell("Page.close");
+  await closed;
+  expect(test.windows.all).toEqual([]);
+
+  const window = test.open({ defaultFontSize: 20 });
+  await window.page.load(`${test.site}/`);
+  expect(test.windows.all).toEqual([window]);
+  const size = await runInPage(window, "return getComputedStyle(document.body).fontSize");
+  expect(size).toBe("20px");
+});
+
+it("reports the console as the page wrote it, and keeps the browser's own keys and menu away", async () => {
+  const [window = test.open()] = test.windows.all;
+  test.answer("/fields", "<input id=field value=text autofocus>");
+  await window.page.load(`${test.site}/fields`);
+  const written = next(window.page, "console");
+  await runInPage(window, "console.warn('a', { b: 1 }, [1, 2], null, new TypeError('no'))");
+  const message = "a [object Object] 1,2 null TypeError: no";
+  expect(await written).toMatchObject({ level: "warning", message });
+
+  const pressed = new Promise<string>((resolve) => void test.windows.onKeys(resolve));
+  const prevented = await runInPage(
+    window,
+    `const press = (init) => !dispatchEvent(new KeyboardEvent("keydown", { cancelable: true, ...init }));
+     return [press({ ctrlKey: true, shiftKey: true, key: "N", keyCode: 78 }), press({ ctrlKey: true, key: "c", keyCode: 67 })]`,
+  );
+  expect(prevented).toEqual([true, false]);
+  expect(await pressed).toBe("CommandOrControl+Shift+N");
+
+  const menu = next(window.page, "contextMenu");
+  await runInPage(
+    window,
+    `field.select();
+     field.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, composed: true, cancelable: true }))`,
+  );
+  expect(await menu).toMatchObject({
+    isEditable: true,
+    selectedText: "text",
+    can: { undo: false, cut: true, copy: true, paste: true, selectAll: true },
+  });
+});
+
+it("answers what was chosen in a window of this layer, or nothing when it was closed", async () => {
+  const bounds = { width: 300, height: 200 };
+  const chosen = await openOwnWindow(test.browser, {
+    html: "<script>answer('yes')</script>",
+    bounds,
+  });
+  expect(await chosen.answer).toBe("yes");
+  const closed = await openOwnWindow(test.browser, { html: "", bounds });
+  closed.close();
+  expect(await closed.answer).toBeUndefined();
+});
