@@ -35,6 +35,9 @@ export interface BuildSettings {
   };
   /** Where crash reports go (a DSN); empty for none. */
   readonly crashReportDsn: string;
+  /** Where the product's analytics take events, and the key that admits them; empty for none. */
+  readonly analyticsCaptureUrl: string;
+  readonly analyticsWriteKey: string;
 }
 
 /** Put in place by the bundler; absent when the sources run as they are. */
@@ -62,5 +65,7 @@ export const buildSettings: BuildSettings = {
     analyticsAssets: "assets.analytics.example",
   },
   crashReportDsn: "",
+  analyticsCaptureUrl: "",
+  analyticsWriteKey: "",
   ...(typeof KELTO_BUILD_SETTINGS === "undefined" ? {} : KELTO_BUILD_SETTINGS),
 };
