@@ -111,7 +111,9 @@ it.each([
   const { captureAuthCallbackConsumed } = await launch({ version: "1.2.3-beta.4+build" });
   const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
   captureAuthCallbackConsumed(link);
-  const sent = fetch.mock.calls.map(([, request]) => JSON.parse(String(request?.body)).properties);
+  const sent = fetch.mock.calls.map(
+    ([, request]) => JSON.parse(request?.body as string).properties,
+  );
   const common = {
     callback_mode: null,
     desktop_version: "1.2.3-beta.4",
