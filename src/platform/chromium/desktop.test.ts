@@ -98,7 +98,7 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
       const window = openWindow();
       window.on("closed", () => tell("window closed"));
       await window.page.load("data:text/html,hello");
-      app.quit();`);
+      process.kill(process.pid, "SIGTERM");`);
     expect(await exited).toBe(0);
     expect(heard.filter((message) => message !== "helper runs")).toEqual([
       "requested",

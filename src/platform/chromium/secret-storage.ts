@@ -4,7 +4,6 @@
  */
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
-import { AsyncEntry } from "@napi-rs/keyring";
 import type { SecretStorage } from "../desktop.ts";
 
 const CIPHER = "aes-256-gcm";
@@ -54,6 +53,7 @@ export function createSecretStorage(): ChromiumSecretStorage {
 }
 
 async function readOrMakeKey(applicationName: string): Promise<Buffer> {
+  const { AsyncEntry } = await import("@napi-rs/keyring"); // native, and the window comes first
   // Without this option the key would silently go to the kernel, which forgets it at a restart.
   const entry = new AsyncEntry(applicationName, "secret storage", {
     linux: { store: "secret-service" },
