@@ -17,6 +17,7 @@ const SYSTEM_PACKAGES = {
   "dbus-daemon": "dbus-run-session",
   "xdg-utils": "xdg-open",
   unzip: "unzip",
+  zip: "zip",
 };
 
 installPackages();

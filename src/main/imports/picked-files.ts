@@ -1,0 +1,51 @@
+/** Copies files that the user picked into the application's own folder, each under a name of its own. */
+import { randomBytes } from "node:crypto";
+import { constants } from "node:fs";
+import { copyFile, mkdir, stat } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { Schema } from "effect";
+
+export interface PickedFile {
+  readonly sourcePath: string;
+  /** The file's own name when absent. */
+  readonly displayName?: string | undefined;
+}
+export interface StoredCopy {
+  readonly storedPath: string;
+  readonly displayName: string;
+  readonly sizeBytes: number;
+}
+
+export class SelectedPathNotFileError extends Schema.TaggedError<SelectedPathNotFileError>()(
+  "SelectedPathNotFileError",
+  { message: Schema.String },
+) {}
+
+/** The extension stays, or becomes `fallbackExtension` when there is none. */
+export async function copyPickedFileToUserData(
+  file: PickedFile,
+  target: { readonly folder: string; readonly fallbackExtension: string },
+): Promise<StoredCopy> {
+  const { displayName } = await statPickedFile(file);
+  const extension = extname(displayName) || target.fallbackExtension;
+  const storedPath = join(target.folder, `${makeStorageId()}${extension}`);
+  await mkdir(target.folder, { recursive: true });
+  await copyFile(file.sourcePath, storedPath, constants.COPYFILE_FICLONE);
+  // Of the copy, because the file may have grown meanwhile.
+  const { size } = await stat(storedPath);
+  return { storedPath, displayName, sizeBytes: size };
+}
+
+export async function statPickedFile({
+  sourcePath,
+  displayName = basename(sourcePath),
+}: PickedFile): Promise<{ displayName: string; sizeBytes: number }> {
+  const status = await stat(sourcePath);
+  if (!status.isFile()) {
+    throw new SelectedPathNotFileError({ message: "Selected path is not a file." });
+  }
+  return { displayName, sizeBytes: status.size };
+}
+
+/** Sorts by time. */
+export const makeStorageId = () => `${Date.now()}-${randomBytes(8).toString("hex")}`;
