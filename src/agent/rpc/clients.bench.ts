@@ -27,7 +27,7 @@ await timed("later plain call", "-", plainCall);
 
 const { getManagedDatasetQueryCatalog } = await timed(
   "import of the typed client with its libraries",
-  "150 ms from process start",
+  "150 ms with the start of Node",
   () => import("./dataset-calls.ts"),
 );
 const typedCall = () => getManagedDatasetQueryCatalog(credentials);

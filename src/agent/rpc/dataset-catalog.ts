@@ -5,18 +5,21 @@
 import { Schema } from "effect";
 import { boundedText, list, mapOf, nullable, optional } from "./fields.ts";
 
+export const WarehouseDialect = Schema.Literal(
+  "postgres",
+  "redshift",
+  "snowflake",
+  "bigquery",
+  "databricks",
+  "starrocks",
+  "trino",
+  "mssql",
+  "duckdb",
+);
+export type WarehouseDialect = typeof WarehouseDialect.Type;
+
 export const WarehouseConnectionContext = Schema.Struct({
-  type: Schema.Literal(
-    "postgres",
-    "redshift",
-    "snowflake",
-    "bigquery",
-    "databricks",
-    "starrocks",
-    "trino",
-    "mssql",
-    "duckdb",
-  ),
+  type: WarehouseDialect,
   projectId: optional(Schema.String),
   schema: optional(Schema.String),
   database: optional(Schema.String),

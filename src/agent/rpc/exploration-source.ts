@@ -4,6 +4,7 @@
  * sources of an older form carry no reference; reading fills it in, writing never leaves it out.
  */
 import { Schema } from "effect";
+import { WarehouseDialect } from "./dataset-catalog.ts";
 import { allDistinct, UniqueFieldIds } from "./exploration-model.ts";
 import { list, NonEmptyText, optional } from "./fields.ts";
 
@@ -26,17 +27,7 @@ export const ExplorationSemanticModel = Schema.Union(
     queryNodeId: NonEmptyText,
     queryNodeVersionId: NonEmptyText,
     analyticalDatabaseConfigId: NonEmptyText,
-    dialect: Schema.Literal(
-      "postgres",
-      "redshift",
-      "snowflake",
-      "bigquery",
-      "databricks",
-      "starrocks",
-      "trino",
-      "mssql",
-      "duckdb",
-    ),
+    dialect: WarehouseDialect,
     catalogSnapshotIds: list(NonEmptyText).pipe(
       Schema.minItems(1),
       Schema.filter((ids) => allDistinct(ids), {
