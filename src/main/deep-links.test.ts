@@ -60,18 +60,11 @@ describe("the page of a link", () => {
 describe("a link", () => {
   let desktop: ScriptedDesktop;
   let shell: ShellState;
-  const reported: string[] = [];
 
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ["Date"] });
-    reported.length = 0;
     desktop = createScriptedDesktop({ isPackaged: true });
-    shell = createTestShell(desktop, {
-      reports: {
-        captureMessage: (message, { tags }) => void reported.push(`${message} ${tags["host"]}`),
-        captureAuthCallbackConsumed: () => void reported.push("consumed"),
-      },
-    });
+    shell = createTestShell(desktop);
     registerAuthCallback(shell);
   });
   afterEach(() => {
@@ -94,13 +87,16 @@ describe("a link", () => {
     const window = desktop.windows.all[0]!;
     const target = `${APP}/desktop-auth${SIGN_IN.slice(SIGN_IN.indexOf("?"))}`;
     expect(await follow(SIGN_IN)).toBe(target);
-    expect([window.hasFocus, reported]).toEqual([true, ["consumed"]]);
+    expect(window.hasFocus).toBe(true);
 
     await window.page.navigate(`${APP}/reports`);
     window.minimize();
     vi.setSystemTime(Date.now() + 120_000);
     expect(await follow(SIGN_IN)).toBe(`${APP}/reports`);
-    expect([window.hasFocus, lastEvents(1)]).toEqual([true, ["deep-link-duplicate-suppressed"]]);
+    expect([window.hasFocus, lastEvents(2)]).toEqual([
+      true,
+      ["deep-link-duplicate-suppressed", "deep-link-dispatch-result"],
+    ]);
     vi.setSystemTime(Date.now() + 1);
     expect(await follow(SIGN_IN)).toBe(target);
   });
@@ -120,13 +116,12 @@ describe("a link", () => {
     const origin = "https://auth.kelto.example"; // the page's own
     await follow("halvex://nothing");
     expect(await follow(link)).toBe(`${origin}/desktop-auth?desktop_recovery=validation_failed`);
-    expect(reported).toEqual(["deep-link-callback-validation-failed auth-callback"]);
   });
 
   it("for a payment that was made is accepted", async () => {
     createMainWindow(shell);
     await follow(`${BILLING}&checkoutSessionId=cs_1`);
-    expect(reported).toEqual(["consumed"]);
+    expect(readNavigationLog(shell).map(({ kind }) => kind)).toContain("dispatched");
   });
 
   it.each(["halvex://[", "halvex-dev://chat/a-1", "halvex://unknown/x", "halvex://chat/x"])(
@@ -136,7 +131,6 @@ describe("a link", () => {
       const before = await follow("halvex://unknown");
       expect(await follow(link)).toBe(before);
       expect(lastEvents(2)).toEqual(["deep-link-received", "deep-link-dispatch-result"]);
-      expect(reported).toEqual([]);
     },
   );
 

@@ -1,6 +1,8 @@
 /** Turns links of the application's own scheme into pages of the main window. */
 import { Schema } from "effect";
+import { captureAuthCallbackConsumed } from "./analytics.ts";
 import { summarizeUrlForLog } from "./auth-summaries.ts";
+import { addBreadcrumb, reportMessage } from "./crash-reports.ts";
 import { dispatchDeepLink } from "./deep-link-protocols.ts";
 import {
   authCallbackAppUrl,
@@ -34,7 +36,7 @@ export function registerAuthCallback(shell: ShellState): void {
 
 /** Every link comes in here, wherever it came from. Never fails. */
 export function handleDeepLink(shell: ShellState, link: string): void {
-  const { settings, reports } = shell;
+  const { settings } = shell;
   const deepLink = summarizeUrlForLog(link);
   console.log("[deep-link] received:", deepLink);
   appendNavigationLog(shell, "deep-link-received", { deepLink });
@@ -49,7 +51,7 @@ export function handleDeepLink(shell: ShellState, link: string): void {
   const record = kind === "silent-drop" ? result : { kind, host: result.host };
   const hasFailed = kind === "validation-failed" || kind === "handler-error";
   appendNavigationLog(shell, "deep-link-dispatch-result", record);
-  reports.addBreadcrumb({
+  addBreadcrumb({
     category: "deep-link.dispatch",
     message: `deep-link ${kind}`,
     level: hasFailed ? "error" : "info",
@@ -57,7 +59,7 @@ export function handleDeepLink(shell: ShellState, link: string): void {
   });
 
   if (kind === "dispatched") {
-    reports.captureAuthCallbackConsumed(link);
+    captureAuthCallbackConsumed(link);
   } else if (kind === "validation-failed") {
     console.warn(`[deep-link] schema validation failed for host=${result.host}`);
     recover(shell, result.host, "validation_failed");
@@ -113,7 +115,7 @@ function recover(
   reason: "validation_failed" | "handler_error",
 ): void {
   const failure = reason.replace("_", "-");
-  shell.reports.captureMessage(`deep-link-callback-${failure}`, { level: "error", tags: { host } });
+  reportMessage(`deep-link-callback-${failure}`, { host });
   const target = new URL("/desktop-auth", pageOrigin(shell));
   target.searchParams.set("desktop_recovery", reason);
   openDeepLinkTarget(shell, target.href);

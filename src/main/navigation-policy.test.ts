@@ -45,8 +45,7 @@ describe("where a link leads", () => {
   ])("%s: packaged %s, in development %s", (url, packaged, development) => {
     expect(classifyNavigationTarget(url, PACKAGED)).toBe(packaged);
     expect(classifyNavigationTarget(url, DEVELOPMENT)).toBe(development);
-    if (packaged === "open-external") expect(mayOpenExternally(url, PACKAGED)).toBe(true);
-    if (packaged === "block") expect(mayOpenExternally(url, PACKAGED)).toBe(false);
+    expect(mayOpenExternally(url, PACKAGED)).toBe(packaged !== "block");
   });
 
   it("keeps sign-in pages, and only these, in a window that is signing in", () => {

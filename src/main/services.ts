@@ -68,21 +68,3 @@ export interface AiTracing {
   flush(): Promise<unknown>;
   shutDown(): Promise<unknown>;
 }
-
-/** Where the shell tells of trouble and use. What is switched off in this build does nothing. */
-export interface Reports {
-  addBreadcrumb(step: {
-    readonly category: string;
-    readonly message: string;
-    readonly level: "info" | "error";
-    readonly data: Readonly<Record<string, unknown>>;
-  }): void;
-  captureMessage(
-    message: string,
-    details: { readonly level: "error"; readonly tags: Readonly<Record<string, string>> },
-  ): void;
-  /** Tells that the application was opened, and by whom: an installation, not a person. */
-  startAnalytics(): Promise<unknown>;
-  /** A link has brought a sign-in back to the application. */
-  captureAuthCallbackConsumed(link: string): void;
-}

@@ -1,14 +1,13 @@
 /** What the parts of the shell share while the application runs. Every one of them is given this record. */
 import type { AppWindow, Desktop } from "../platform/desktop.ts";
 import { DeepLinkProtocolRegistry } from "./deep-link-protocols.ts";
-import type { Reports, Service, Services } from "./services.ts";
+import type { Service, Services } from "./services.ts";
 import type { ShellSettings } from "./shell-settings.ts";
 
 export interface ShellState {
   readonly desktop: Desktop;
   readonly settings: ShellSettings;
   readonly services: Services;
-  readonly reports: Reports;
   readonly deepLinkProtocols: DeepLinkProtocolRegistry;
   /** The one main window, while it is open. */
   mainWindow: AppWindow | undefined;
@@ -43,7 +42,7 @@ export type ServiceLoaders = {
 };
 
 export function createShellState(
-  parts: Pick<ShellState, "desktop" | "settings" | "reports">,
+  parts: Pick<ShellState, "desktop" | "settings">,
   loaders: ServiceLoaders,
 ): ShellState {
   const service = <T>(load: ((shell: ShellState) => Promise<T>) | undefined) =>

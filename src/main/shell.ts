@@ -12,7 +12,7 @@ import {
   readEnvironmentFile,
   writeHotRestartMarker,
 } from "./dev-files.ts";
-import type { LaunchGuardDecision, Reports } from "./services.ts";
+import type { LaunchGuardDecision } from "./services.ts";
 import { readShellSettings } from "./shell-settings.ts";
 import { createShellState, type ServiceLoaders, type ShellState } from "./shell-state.ts";
 import { handleQuit } from "./shut-down.ts";
@@ -21,7 +21,6 @@ import { showMainWindow } from "./window.ts";
 
 export interface ShellOptions {
   readonly desktop: Desktop;
-  readonly reports: Reports;
   readonly loaders: ServiceLoaders;
   /** The folder of the bundled scripts, three levels below a developer's checkout. */
   readonly mainScripts: string;
@@ -30,7 +29,7 @@ export interface ShellOptions {
 
 /** Completes when the window is there and all else has been started. */
 export async function loadShell(options: ShellOptions): Promise<void> {
-  const { desktop, reports, loaders, mainScripts, worktreeSlug } = options;
+  const { desktop, loaders, mainScripts, worktreeSlug } = options;
   const { app } = desktop;
   const { userData } = app.folders;
   const { isPackaged } = app;
@@ -48,7 +47,7 @@ export async function loadShell(options: ShellOptions): Promise<void> {
     worktreeSlug,
     isHotRestart,
   });
-  const shell = createShellState({ desktop, settings, reports }, loaders);
+  const shell = createShellState({ desktop, settings }, loaders);
   registerAuthCallback(shell);
   registerBridgeChannels(shell);
 

@@ -2,6 +2,7 @@
  * What happens once the desktop is ready: the window first, then everything that can follow it. A part
  * that fails, takes long or is not built yet never holds up the window.
  */
+import { initDesktopAnalytics } from "./analytics.ts";
 import { findDeepLinkArgument, handleDeepLink } from "./deep-links.ts";
 import { buildApplicationMenuTemplate } from "./menus.ts";
 import type { LaunchGuardDecision, Service, Updater } from "./services.ts";
@@ -11,16 +12,18 @@ import { installWebSecurityPolicy } from "./web-security.ts";
 import { createMainWindow, showMainWindow } from "./window.ts";
 
 export async function startUp(shell: ShellState, launch: LaunchGuardDecision): Promise<void> {
-  const { desktop, settings, services, reports } = shell;
+  const { desktop, settings, services } = shell;
   const { app } = desktop;
   const { isPackaged, platform, urlScheme } = settings;
 
   void registerDesktopProtocol(shell);
   const menu = buildApplicationMenuTemplate(platform === "darwin", app.name);
   desktop.menus.setApplicationMenu(menu);
-  await reports.startAnalytics().catch((error: unknown) => {
-    console.warn("[desktop-analytics] failed to initialize", error);
-  });
+  await initDesktopAnalytics({
+    appVersion: app.version,
+    platform,
+    userDataPath: app.folders.userData,
+  }).catch((error: unknown) => console.warn("[desktop-analytics] failed to initialize", error));
   if (services.installMarker.isBuilt) {
     const consumed = services.installMarker.load().then((marker) => marker.consume());
     await consumed.catch((error: unknown) => {

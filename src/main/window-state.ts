@@ -1,7 +1,7 @@
 /** What the application remembers of its window between launches. */
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { readFileSync } from "node:fs";
 import type { Bounds } from "../platform/desktop.ts";
+import { replaceFileSync } from "../shared/replace-file.ts";
 
 export interface WindowState {
   readonly bounds?: Bounds;
@@ -30,8 +30,7 @@ export function updateWindowState(
 ): void {
   const state = withoutAbsent({ ...readWindowState(file), ...changes });
   try {
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, JSON.stringify(state, null, 2));
+    replaceFileSync(file, JSON.stringify(state, null, 2));
   } catch {
     // The next launch starts with defaults.
   }

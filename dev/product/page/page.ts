@@ -2,6 +2,7 @@
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { aboutPanel } from "./about-panel.ts";
 import { panel } from "./elements.ts";
+import { signInPanel } from "./sign-in-panel.ts";
 
 const { halvex } = window as typeof window & { halvex?: { desktop: DesktopApi } };
 
@@ -10,5 +11,5 @@ document
   .append(
     ...(halvex === undefined
       ? [panel("No desktop", "This page runs in a browser. Open it with npm start.")]
-      : [aboutPanel(halvex.desktop)]),
+      : [aboutPanel(halvex.desktop), signInPanel(halvex.desktop)]),
   );

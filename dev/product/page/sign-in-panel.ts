@@ -1,0 +1,16 @@
+import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
+import { element, panel, result } from "./elements.ts";
+
+export function signInPanel(desktop: DesktopApi): HTMLElement {
+  return panel("You", "Signing in happens in your own browser.", result(describe(desktop)));
+}
+
+async function describe(desktop: DesktopApi): Promise<Node> {
+  const person = (await (await fetch("/api/person")).json()) as { name: string | null };
+  if (person.name !== null) {
+    const signOut = element("a", { href: "/sign-out" }, "Sign out");
+    return element("span", { id: "person" }, `Signed in as ${person.name}. `, signOut);
+  }
+  const callback = encodeURIComponent(desktop.defaultCallbackUrl);
+  return element("a", { id: "sign-in", href: `/sign-in?callback=${callback}` }, "Sign in");
+}
