@@ -128,8 +128,7 @@ export const SqlValidationMetadataRequest = Schema.Struct({
 export type SqlValidationMetadataRequest = typeof SqlValidationMetadataRequest.Type;
 
 export const SqlValidationMetadata = Schema.Union(
-  Schema.Struct({
-    _tag: Schema.Literal("Ready"),
+  Schema.TaggedStruct("Ready", {
     context: WarehouseConnectionContext,
     tables: list(
       Schema.Struct({
@@ -147,6 +146,6 @@ export const SqlValidationMetadata = Schema.Union(
       ).pipe(Schema.maxItems(100)),
     ),
   }),
-  Schema.Struct({ _tag: Schema.Literal("Unavailable"), message: Schema.String }),
+  Schema.TaggedStruct("Unavailable", { message: Schema.String }),
 );
 export type SqlValidationMetadata = typeof SqlValidationMetadata.Type;

@@ -22,9 +22,8 @@ import {
 import { McpAgentConnection } from "../runtime-config-inputs.ts";
 
 export const McpOperationRequest = Schema.Union(
-  Schema.Struct({ _tag: Schema.Literal("ListTools"), connectionId: NonEmptyText }),
-  Schema.Struct({
-    _tag: Schema.Literal("CallTool"),
+  Schema.TaggedStruct("ListTools", { connectionId: NonEmptyText }),
+  Schema.TaggedStruct("CallTool", {
     connectionId: NonEmptyText,
     name: NonEmptyText,
     arguments: mapOf(AnyJson),
