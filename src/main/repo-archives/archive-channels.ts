@@ -1,0 +1,77 @@
+/** The window's requests to pack a folder that the user picked, and to send such an archive away. */
+import { existsSync, statSync } from "node:fs";
+import { rm, rmdir } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, resolve } from "node:path";
+import { Schema } from "effect";
+import {
+  CreateRepoArchiveInputSchema,
+  UploadRepoArchiveInputSchema,
+  type UploadRepoArchiveResultSchema,
+} from "../../contract/desktop-contract/files.ts";
+import type { PageChannels } from "../../platform/desktop.ts";
+import { isInsideDirectory } from "../../shared/inside-directory.ts";
+import type { PickedFolders } from "../imports/picked-folders.ts";
+import { handleRequest } from "../page-channels.ts";
+import { createRepoArchive } from "./archive.ts";
+import { uploadArchive } from "./upload.ts";
+
+export class RepoArchiveFolderPathError extends Schema.TaggedError<RepoArchiveFolderPathError>()(
+  "RepoArchiveFolderPathError",
+  { message: Schema.String },
+) {}
+
+export function registerRepoArchiveChannels(channels: PageChannels, picked: PickedFolders): void {
+  /** Made in this run and not sent yet. Only these may be sent. */
+  const createdRepoArchivePaths = new Set<string>();
+
+  handleRequest(
+    channels,
+    "createRepoArchive",
+    CreateRepoArchiveInputSchema,
+    async ({ folderPath }) => {
+      const folder = resolve(folderPath);
+      if (!picked.paths.has(folder)) {
+        throw new RepoArchiveFolderPathError({
+          message:
+            "Folder path was not selected via the file dialog. Use desktop:select-folder first.",
+        });
+      }
+      if (statSync(folder, { throwIfNoEntry: false })?.isDirectory() !== true) {
+        throw new RepoArchiveFolderPathError({ message: `Invalid folder path: ${folder}` });
+      }
+      const archive = await createRepoArchive(folder);
+      createdRepoArchivePaths.add(archive.archivePath);
+      return archive;
+    },
+  );
+
+  const upload = async (path: string, presignedUrl: string): Promise<string | undefined> => {
+    if (!createdRepoArchivePaths.has(path)) {
+      return "Archive path was not created by desktop:create-repo-archive.";
+    }
+    if (!isInsideDirectory(path, resolve(tmpdir()))) {
+      return "Archive path is outside the temp directory.";
+    }
+    if (!existsSync(path)) return `Archive not found: ${path}`;
+    const error = await uploadArchive(path, presignedUrl);
+    if (error !== undefined) return error;
+    createdRepoArchivePaths.delete(path);
+    await removeArchive(path).catch(() => {}); // the system empties its temporary folder in time
+    return undefined;
+  };
+  handleRequest(
+    channels,
+    "uploadRepoArchive",
+    UploadRepoArchiveInputSchema,
+    async ({ archivePath, presignedUrl }): Promise<typeof UploadRepoArchiveResultSchema.Type> => {
+      const error = await upload(resolve(archivePath), presignedUrl);
+      return error === undefined ? { success: true } : { success: false, error };
+    },
+  );
+}
+
+async function removeArchive(path: string): Promise<void> {
+  await rm(path);
+  await rmdir(dirname(path));
+}
