@@ -2,7 +2,11 @@
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { aboutPanel } from "./about-panel.ts";
 import { panel } from "./elements.ts";
+import { obeyTests } from "./remote.ts";
 import { signInPanel } from "./sign-in-panel.ts";
+
+/** Put in place by the server. */
+declare const OBEYS_TESTS: boolean;
 
 const { halvex } = window as typeof window & { halvex?: { desktop: DesktopApi } };
 
@@ -13,3 +17,5 @@ document
       ? [panel("No desktop", "This page runs in a browser. Open it with npm start.")]
       : [aboutPanel(halvex.desktop), signInPanel(halvex.desktop)]),
   );
+
+if (OBEYS_TESTS) void obeyTests(halvex?.desktop);

@@ -1,0 +1,18 @@
+/** The page's side of a test's remote control; the server offers it to tests only. */
+import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
+
+export async function obeyTests(desktop: DesktopApi | undefined): Promise<void> {
+  for (;;) {
+    const next = await fetch("/remote/next");
+    const task = await next.text();
+    const answer = await import(`/remote/${task}.js`)
+      .then((script: { default(desktop: DesktopApi | undefined): unknown }) =>
+        script.default(desktop),
+      )
+      .then(
+        (returned) => ({ returned }),
+        (error: unknown) => ({ failed: error instanceof Error ? error.message : String(error) }),
+      );
+    await fetch(`/remote/${task}`, { method: "POST", body: JSON.stringify(answer) });
+  }
+}

@@ -1,0 +1,71 @@
+/**
+ * Lets a test run functions in the stand-in's page, inside the real window. Only tests add this route:
+ * with it, any website could reach the desktop through localhost.
+ */
+import { text } from "node:stream/consumers";
+import type { DesktopApi } from "../../src/window-bridge/desktop-api.ts";
+import type { Route } from "./route.ts";
+
+export interface RemotePage {
+  readonly route: Route;
+  /**
+   * Runs the function in the page that asks next and gives its result, which must be plain JSON. The
+   * function travels as text: it may use its arguments and the browser's globals only.
+   */
+  run<V extends readonly unknown[], R>(
+    fn: (desktop: DesktopApi, ...values: V) => R,
+    ...values: V
+  ): Promise<Awaited<R>>;
+}
+
+interface Task extends PromiseWithResolvers<unknown> {
+  readonly script: string;
+}
+
+export function createRemotePage(): RemotePage {
+  const tasks: Task[] = [];
+  const queued: number[] = [];
+  let wakeUp: (() => void) | undefined;
+
+  const route: Route = async (request, response) => {
+    const [, place, name] = request.url?.split("/") ?? [];
+    if (place !== "remote") return false;
+    if (name === "next") {
+      // A page that reloads leaves its question behind; the next one takes the task.
+      while (queued.length === 0 && !response.closed) {
+        await new Promise<void>((resolve) => {
+          wakeUp?.();
+          wakeUp = resolve;
+          response.once("close", resolve);
+        });
+      }
+      if (!response.closed) response.end(String(queued.shift()));
+      return true;
+    }
+    const task = tasks[Number.parseInt(name ?? "", 10)];
+    if (task === undefined) return false;
+    if (request.method === "GET") {
+      response.writeHead(200, { "content-type": "text/javascript" }).end(task.script);
+      return true;
+    }
+    const { returned, failed } = JSON.parse(await text(request)) as {
+      returned?: unknown;
+      failed?: string;
+    };
+    if (failed === undefined) task.resolve(returned);
+    else task.reject(new Error(failed));
+    response.end();
+    return true;
+  };
+
+  return {
+    route,
+    run: (fn, ...values) => {
+      const script = `export default (desktop) => (${String(fn)})(desktop, ...${JSON.stringify(values)});`;
+      const task = { ...Promise.withResolvers<unknown>(), script };
+      queued.push(tasks.push(task) - 1);
+      wakeUp?.();
+      return task.promise as Promise<never>;
+    },
+  };
+}
