@@ -1,5 +1,5 @@
 /** The agent RPC of the stand-in. Its operations take a while to load, so the first call does that. */
-import type { Route } from "./server.ts";
+import type { Route } from "./route.ts";
 
 export function agentRpcRoute(): Route {
   let loading: Promise<Route> | undefined;

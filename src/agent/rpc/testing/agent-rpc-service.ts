@@ -35,19 +35,21 @@ export async function startAgentRpcService(answers: AgentRpcAnswers) {
 
 /** For a server that has other routes as well: leaves it to those by answering false. */
 export async function makeAgentRpcRoute(answers: AgentRpcAnswers) {
+  // The types of all operations at once would take the compiler a third of its time.
+  const group = AgentRpcGroup as unknown as RpcGroup.RpcGroup<Rpc.Rpc<string>>;
   const handlers = Object.fromEntries(
     Array.from(AgentRpcGroup.requests.keys(), (operation) => [
       operation,
       answers[operation as keyof AgentRpcAnswers] ??
         (() => Effect.dieMessage(`No answer for ${operation}`)),
     ]),
-  ) as unknown as Required<AgentRpcAnswers>;
+  ) as never;
 
   const runtime = ManagedRuntime.make(
-    Layer.mergeAll(AgentRpcGroup.toLayer(handlers), RpcSerialization.layerJson, Layer.scope),
+    Layer.mergeAll(group.toLayer(handlers), RpcSerialization.layerJson, Layer.scope),
   );
   const serve = await runtime.runPromise(
-    RpcServer.toHttpApp(AgentRpcGroup, { disableFatalDefects: true }).pipe(
+    RpcServer.toHttpApp(group, { disableFatalDefects: true }).pipe(
       Effect.flatMap(NodeHttpServer.makeHandler),
     ),
   );
