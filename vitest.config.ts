@@ -6,5 +6,6 @@ export default defineConfig({
     silent: "passed-only",
     testTimeout: 30_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 25_000, interval: 20 } }, // a busy machine is slow
   },
 });

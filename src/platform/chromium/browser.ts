@@ -18,6 +18,8 @@ export interface BrowserOptions {
   /** Title of an empty window and, on Linux, the class that a desktop entry can name. */
   readonly name: string;
   readonly backgroundColor?: string;
+  /** Its process has ended, for whatever reason. */
+  readonly onEnd?: () => void;
 }
 
 export interface Browser {
@@ -140,6 +142,7 @@ function startRun(settings: {
     for (const window of expected.values()) window.reject(new Error("The browser has ended"));
     for (const child of askedFor) child.kill(); // or it would become a browser of its own
     ended.resolve();
+    options.onEnd?.();
   };
 
   const expectWindow = (url: string) => {

@@ -40,9 +40,7 @@ describe("dialogs in the browser", () => {
   const runInDialog = async ({ devTools }: BrowserWindow, script: string) => {
     const isThere = `!!document.querySelector("button")`;
     const evaluate = (expression: string) => devTools.send("Runtime.evaluate", { expression });
-    await expect
-      .poll(async () => (await evaluate(isThere)).result.value, { timeout: 15_000 })
-      .toBe(true);
+    await expect.poll(async () => (await evaluate(isThere)).result.value).toBe(true);
     devTools.tell("Runtime.evaluate", { expression: script });
   };
 

@@ -147,7 +147,7 @@ describe("a helper process", () => {
     const pid = await new Promise<number>((resolve) => child.on("message", resolve as never));
     expect(isRunning(pid)).toBe(true);
     child.kill("SIGKILL");
-    await expect.poll(() => isRunning(pid), { timeout: 5_000, interval: 20 }).toBe(false);
+    await expect.poll(() => isRunning(pid)).toBe(false);
   });
 });
 

@@ -19,11 +19,13 @@ function makeUser() {
     `import { createSecretStorage } from ${JSON.stringify(module)};
     const secrets = createSecretStorage();
     await secrets.load("Kelto Test");
-    const [action, value] = process.argv.slice(2);
-    try {
-      if (action === "encrypt") console.log(Buffer.from(secrets.encrypt(value)).toString("hex"));
-      else console.log(secrets.decrypt(Buffer.from(value, "hex")));
-    } catch (error) { console.log("failed: " + error.message); }`,
+    const [action, ...values] = process.argv.slice(2);
+    for (const value of values) {
+      try {
+        if (action === "encrypt") console.log(Buffer.from(secrets.encrypt(value)).toString("hex"));
+        else console.log(secrets.decrypt(Buffer.from(value, "hex")));
+      } catch (error) { console.log("failed: " + error.message); }
+    }`,
   );
   /** Starts the application anew, and the keyring too. */
   return async (keyring: string | undefined, ...args: readonly string[]) => {
@@ -52,9 +54,9 @@ describe.runIf(process.platform === "linux")("the secret storage", () => {
     const run = makeUser();
     const stored = await run(UNLOCKED, "encrypt", "token");
     const changed = stored.slice(0, -1) + (stored.endsWith("0") ? "1" : "0");
-    for (const bytes of [changed, stored.slice(0, 10), ""]) {
-      expect(await run(UNLOCKED, "decrypt", bytes)).toMatch(/^failed: /);
-    }
+    const answers = await run(UNLOCKED, "decrypt", changed, stored.slice(0, 10), "", stored);
+    const failed = expect.stringMatching(/^failed: /);
+    expect(answers.split("\n")).toEqual([failed, failed, failed, "token"]);
     expect(await makeUser()(UNLOCKED, "decrypt", stored)).toMatch(/^failed: /);
   });
 });

@@ -41,7 +41,7 @@ describe("claimSingleInstance", () => {
     expect(areHolders.filter(Boolean)).toHaveLength(1);
     const holder = launches[areHolders.indexOf(true)]!;
     const others = launches.flatMap((one, index) => (one === holder ? [] : [[`link ${index}`]]));
-    await expect.poll(() => holder.heard.length, { timeout: 15_000 }).toBe(6);
+    await expect.poll(() => holder.heard.length).toBe(6);
     expect(holder.heard).toEqual(expect.arrayContaining(others));
   });
 
@@ -54,7 +54,7 @@ describe("claimSingleInstance", () => {
     const next = launch(0);
     expect(await next.isHolder).toBe(true);
     expect(await launch(0, "read").isHolder).toBe(false);
-    await expect.poll(() => next.heard, { timeout: 15_000 }).toEqual([true, ["read"]]);
+    await expect.poll(() => next.heard).toEqual([true, ["read"]]);
   });
 
   it("passes to a launch whose arguments the ending application did not take", async () => {
@@ -62,9 +62,7 @@ describe("claimSingleInstance", () => {
     await first.isHolder;
     first.process.kill("SIGSTOP");
     const second = launch(0);
-    await expect
-      .poll(() => readdirSync(join(folder, "launches")), { timeout: 15_000 })
-      .toHaveLength(1);
+    await expect.poll(() => readdirSync(join(folder, "launches"))).toHaveLength(1);
     first.process.kill("SIGKILL");
     expect(await second.isHolder).toBe(true);
   });

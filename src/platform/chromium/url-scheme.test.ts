@@ -1,5 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -31,8 +38,11 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
     const link = "kelto-test://auth-callback?version=1&ticket=a%20b";
     open(link);
     await expect.poll(() => existsSync(seen) && readFileSync(seen, "utf8")).toBe(link);
+    expect(readdirSync(join(home, "DATA/applications"))).toContain("kelto-test-kelto-test.desktop");
     await unregisterUrlScheme(handler);
-    expect(() => open(link)).toThrow("Command failed");
+    expect(readdirSync(join(home, "DATA/applications"))).not.toContain(
+      "kelto-test-kelto-test.desktop",
+    );
   });
 
   it("quotes odd characters in a command", async () => {
