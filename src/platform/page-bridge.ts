@@ -1,7 +1,7 @@
 /**
  * What the application's bridge script finds in its own world of the window, as the global
- * `pageBridge`. The script's folder
- * does not import this file: it declares the members that it uses, and this object fits by shape.
+ * `pageBridge`. The script's folder does not import this file: it declares the members that it uses,
+ * and this object fits by shape.
  */
 export interface PageBridge {
   readonly pageArguments: readonly string[];

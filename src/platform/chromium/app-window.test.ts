@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { AppWindow } from "../desktop.ts";
 import { openOwnWindow } from "./own-window.ts";
 import { next, openTestWindows, runInPage } from "./test-window.ts";
@@ -80,6 +80,18 @@ it("reports the console as the page wrote it, and keeps the browser's own keys a
     selectedText: "text",
     can: { undo: false, cut: true, copy: true, paste: true, selectAll: true },
   });
+});
+
+it("fails to load and counts as closed when no browser starts", async () => {
+  vi.stubEnv("KELTO_BROWSER", "/no/such/browser");
+  const unlucky = await openTestWindows();
+  const window = unlucky.open();
+  const closed = event(window, "closed");
+  await expect(window.page.load("about:blank")).rejects.toThrow("No browser");
+  await closed;
+  expect(unlucky.windows.all).toEqual([]);
+  vi.unstubAllEnvs();
+  await unlucky.close();
 });
 
 it("answers what was chosen in a window of this layer, or nothing when it was closed", async () => {

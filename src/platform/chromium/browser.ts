@@ -69,7 +69,7 @@ export function createBrowser(options: BrowserOptions): Browser {
   return {
     hasSandbox,
     isHeadless: !hasDisplay,
-    start: () => currentRun().devTools,
+    start: () => currentRun().started(),
     prepare: (setUp) => void setUps.push(setUp),
     openWindow: (bounds) => currentRun().openWindow(bounds),
     close: () => run?.end() ?? Promise.resolve(),
@@ -84,9 +84,9 @@ export function bypassServiceWorkers(page: DevToolsSession): void {
 
 /** From one start of the browser to its end. */
 interface BrowserRun {
-  readonly devTools: Promise<DevToolsSession>;
   readonly isEnding: boolean;
   readonly ended: Promise<void>;
+  started(): Promise<DevToolsSession>;
   openWindow(bounds: Bounds): Promise<BrowserWindow>;
   end(): Promise<void>;
 }
@@ -198,7 +198,7 @@ function startRun(settings: {
     for (;;) {
       const [executable] = executables;
       if (!executable) throw new Error("No browser of the Chromium family was found");
-      if (isEnding) throw new Error("The browser was closed while it started");
+      if (isEnding) throw new Error("The browser was closed before it started");
       browser = startProcess(executable, args);
       const { devTools, exited } = browser;
       try {
@@ -206,6 +206,7 @@ function startRun(settings: {
         void exited.then(hasEnded);
         return { ...browser, executable };
       } catch (cause) {
+        if (isEnding) throw cause;
         // Perhaps this is no browser, or that of an earlier process is still going and holds the profile.
         if (proven !== executable && !isBrowser(executable)) {
           executables.shift();
@@ -256,7 +257,7 @@ function startRun(settings: {
     return window;
   };
   return {
-    devTools: started.then(({ devTools }) => devTools),
+    started: () => started.then(({ devTools }) => devTools),
     get isEnding() {
       return isEnding;
     },

@@ -32,7 +32,7 @@ export async function serveLargeValues(): Promise<LargeValues> {
   return {
     offer: (bytes) => {
       const path = `/${randomUUID()}`;
-      offered.set(path, bytes);
+      offered.set(path, bytes.slice()); // the sender may write into them again
       return { url: origin + path };
     },
     withdraw: (url) => {

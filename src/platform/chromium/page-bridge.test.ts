@@ -123,15 +123,15 @@ describe("calls", () => {
         if (policy) response.setHeader("content-security-policy", policy);
         response.end(`<script>
           got = []; enough = Promise.withResolvers();
-          desktop.on("push", (value) => { if (got.push(value.length) === 4) enough.resolve() });
+          desktop.on("push", (value) => { if (got.push(value.length + " " + value.at(-1)) === 4) enough.resolve() });
         </script>`);
       });
       await window.page.load(`${test.site}/pushes`);
-      for (const value of ["a", new Uint8Array(1_000_000), "abc", new Uint8Array(20)]) {
-        window.page.send("push", value);
-      }
+      const large = new Uint8Array(1_000_000);
+      for (const value of ["a", large, "abc", new Uint8Array(20)]) window.page.send("push", value);
+      large.fill(1); // too late to change what was sent
       const got = await runInPage(window, "await enough.promise; return got");
-      expect(got).toEqual([1, 1_000_000, 3, 20]);
+      expect(got).toEqual(["1 a", "1000000 0", "3 c", "20 0"]);
     },
   );
 

@@ -150,7 +150,9 @@ export function createPage(
     },
     on: (event, listener) => events.on(event, listener),
     runInBridgeWorld: (fn, ...values) => ready.then((page) => page.link.run(fn, ...values)),
-    devTools: ready.then(({ devTools }) => devTools),
+    get devTools() {
+      return ready.then(({ devTools }) => devTools);
+    },
     get menuPlace() {
       return menuPlace;
     },

@@ -15,6 +15,7 @@ it("puts the application's headers in force, on the named addresses only", async
   test.answer("/policy", (_request, response) => {
     response.setHeader("Content-Security-Policy", "script-src 'none'");
     response.setHeader("Set-Cookie", "kept=1; HttpOnly");
+    response.setHeader("Cache-Control", "max-age=600");
     response.end(`<body><script>document.body.dataset.ran = "yes"</script>`);
   });
   const seen: string[] = [];
@@ -30,7 +31,9 @@ it("puts the application's headers in force, on the named addresses only", async
   };
   expect(await hasRun(test.site)).toBe("yes");
   expect(await hasRun(test.otherSite)).toBe("no");
-  expect(seen).toEqual(["script-src 'none'"]);
+  expect(await hasRun(test.site)).toBe("yes"); // now from the browser's cache
+  expect(seen).toEqual(["script-src 'none'", "script-src 'none'"]);
+  expect(test.requests.filter((path) => path === "/policy")).toHaveLength(2);
 
   const cookies = await test.webSession.cookies();
   expect(cookies).toContainEqual(
