@@ -85,6 +85,12 @@ export async function flushCrashReports(timeoutMs: number): Promise<void> {
   await sentry?.flush(timeoutMs);
 }
 
+/** For traces, which go to the same service. Absent while no client runs. */
+export function crashReportTracing() {
+  const client = sentry?.getClient();
+  return client && { client, otlpEndpoint: sentry?.getOtlpTracesEndpoint(crashReportDsn) };
+}
+
 /** What a console line becomes before it is sent; null keeps it here. */
 export function prepareCrashReportLog(log: Log, user: ReportedUser | undefined): Log | null {
   if (UNREPORTED_LINES.some((line) => log.message.includes(line))) return null;

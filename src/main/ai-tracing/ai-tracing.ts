@@ -1,0 +1,247 @@
+/**
+ * Records the model calls of agent turns as OpenTelemetry spans. Packaged builds send them to the crash-report
+ * service without prompts and answers; developers can have them whole in a file. There is one state for the
+ * process: the shell configures it before the local agent server runs, which then traces each of its calls.
+ * No failure of tracing reaches either of them.
+ */
+import { setTimeout } from "node:timers/promises";
+import { OpenTelemetry } from "@ai-sdk/otel";
+import { type Attributes, context } from "@opentelemetry/api";
+import { AsyncLocalStorageContextManager } from "@opentelemetry/context-async-hooks";
+import { OTLPTraceExporter } from "@opentelemetry/exporter-trace-otlp-http";
+import { resourceFromAttributes } from "@opentelemetry/resources";
+import {
+  BatchSpanProcessor,
+  NodeTracerProvider,
+  ParentBasedSampler,
+  type Sampler,
+  type SpanProcessor,
+  TraceIdRatioBasedSampler,
+} from "@opentelemetry/sdk-trace-node";
+import type { TelemetryOptions } from "ai";
+import { errorMessageWithCause } from "../../shared/error-cause.ts";
+import { NdjsonFileSpanProcessor } from "./ndjson-trace-file.ts";
+import {
+  AI_SENSITIVE_ATTRIBUTE_KEYS,
+  AI_SENSITIVE_ATTRIBUTE_PATTERNS,
+  AttributeScrubbingSpanProcessor,
+} from "./scrub-attributes.ts";
+import { MessageTrimmingSpanProcessor } from "./trim-messages.ts";
+
+export interface AiTelemetryOptions {
+  /** Counts only together with a client. */
+  readonly enableSentryExport?: boolean | undefined;
+  /** The crash-reporting client, when one runs. */
+  readonly sentryClient?: object | undefined;
+  readonly sentryOtlpEndpoint?: OtlpEndpoint | undefined;
+  /** Makes what sends the spans, in place of the default. */
+  readonly sentryOtlpSpanProcessorFactory?: (() => SpanProcessor) | undefined;
+  /** Decides which turns are exported, in place of one in ten. */
+  readonly sentrySamplerFactory?: (() => Sampler) | undefined;
+  /** Added to every exported span. */
+  readonly sentrySpanMetadata?: Attributes | undefined;
+  /** Lets the crash-reporting client join the tracing context. */
+  readonly setupSentryOtel?: (() => void) | undefined;
+  /** False leaves the global context manager alone. */
+  readonly installContextManager?: boolean | undefined;
+  /** A trace file, relative to the folder of trace files. */
+  readonly ndjsonPath?: string | undefined;
+}
+export type OtlpEndpoint =
+  | string
+  | { readonly url: string; readonly headers: Readonly<Record<string, string>> };
+
+/** Whose model call it is. */
+export interface AiCallContext {
+  readonly agentId: string;
+  readonly orgId: string;
+  readonly turnId: string;
+  readonly flowId: string;
+  readonly streamId: string;
+  readonly kind: string;
+}
+
+export class SentryOtlpEndpointMissingError extends Error {
+  override readonly name = "SentryOtlpEndpointMissingError";
+
+  constructor() {
+    super("Could not build the desktop Sentry OTLP endpoint");
+  }
+}
+
+interface AiTelemetryState {
+  readonly provider?: NodeTracerProvider;
+  readonly integration?: OpenTelemetry;
+  /** Prompts and answers are recorded only where they stay on this computer. */
+  readonly recordContent: boolean;
+}
+
+const TRACER_NAME = "desktop.local_agent";
+const EXPORTED_SHARE = 0.1;
+const MAX_WAIT_MS = 3_000;
+const DISABLED: AiTelemetryState = { recordContent: false };
+
+let state = DISABLED;
+let configured: AiTelemetryOptions | undefined;
+let hasContextManager = false;
+
+/** Options with the very same values change nothing. After a failure the next call tries again. */
+export function configureAiTelemetry(given: AiTelemetryOptions): void {
+  const options = normalized(given);
+  if (configured !== undefined && areSame(configured, options)) return;
+  reset().catch((error: unknown) => {
+    const message = errorMessageWithCause(error);
+    console.warn("[LocalAgentTelemetry] previous provider shutdown failed", message);
+  });
+  try {
+    if (options.enableSentryExport || options.ndjsonPath) state = startTracing(options);
+    configured = options;
+  } catch (error) {
+    console.warn("[LocalAgentTelemetry] AI telemetry disabled", errorMessageWithCause(error));
+  }
+}
+
+/** Waits for what is not yet sent, but no longer than this. */
+export async function forceFlushAiTelemetry(timeoutMs = MAX_WAIT_MS): Promise<void> {
+  await settledWithin(timeoutMs, state.provider?.forceFlush());
+}
+
+export async function shutdownAiTelemetry(timeoutMs = MAX_WAIT_MS): Promise<void> {
+  await settledWithin(timeoutMs, reset());
+}
+
+/** Switches tracing on for one model call, whose options it gives back unchanged when nobody listens. */
+export function withAiTelemetryCallOptions<Options extends object>(
+  options: Options,
+  { orgId, ...call }: AiCallContext,
+): Options {
+  const { integration, recordContent } = state;
+  if (integration === undefined) return options;
+  const given: { runtimeContext?: object; telemetry?: TelemetryOptions } = options;
+  const runtimeContext = {
+    source: TRACER_NAME,
+    executionContext: TRACER_NAME,
+    ...call,
+    organizationId: orgId,
+  };
+  const included = Object.fromEntries(Object.keys(runtimeContext).map((name) => [name, true]));
+  return {
+    ...options,
+    runtimeContext: { ...given.runtimeContext, ...runtimeContext },
+    telemetry: {
+      ...given.telemetry,
+      isEnabled: true,
+      recordInputs: recordContent,
+      recordOutputs: recordContent,
+      integrations: [integration],
+      includeRuntimeContext: { ...given.telemetry?.includeRuntimeContext, ...included },
+    },
+  };
+}
+
+/** In the order in which they see each span. A path alone means a trace file and no export. */
+export function buildAiSpanProcessors(given: AiTelemetryOptions | string): SpanProcessor[] {
+  const options = typeof given === "string" ? { ndjsonPath: given } : given;
+  return [
+    new MessageTrimmingSpanProcessor({ withStatistics: false }),
+    ...(options.enableSentryExport ? exportProcessors(options) : []),
+    ...(options.ndjsonPath === undefined ? [] : fileProcessors(options.ndjsonPath)),
+  ];
+}
+
+function startTracing(options: AiTelemetryOptions): AiTelemetryState {
+  const isExporting = options.enableSentryExport === true;
+  if (options.installContextManager && !hasContextManager) installContextManager();
+  if (isExporting) options.setupSentryOtel?.();
+  const provider = new NodeTracerProvider({
+    resource: resourceFromAttributes({ "service.name": TRACER_NAME }),
+    spanProcessors: buildAiSpanProcessors(options),
+    ...(isExporting && { sampler: new ParentBasedSampler({ root: rootSampler(options) }) }),
+  });
+  const tracer = provider.getTracer(TRACER_NAME);
+  return {
+    provider,
+    integration: new OpenTelemetry({ tracer, runtimeContext: true }),
+    recordContent: !isExporting,
+  };
+}
+
+/** Spans find their parents through it. It stays for the life of the process. */
+function installContextManager(): void {
+  const manager = new AsyncLocalStorageContextManager().enable();
+  hasContextManager = true;
+  if (!context.setGlobalContextManager(manager)) manager.disable();
+}
+
+function rootSampler(options: AiTelemetryOptions): Sampler {
+  return options.sentrySamplerFactory?.() ?? new TraceIdRatioBasedSampler(EXPORTED_SHARE);
+}
+
+function exportProcessors(options: AiTelemetryOptions): SpanProcessor[] {
+  if (options.sentryClient === undefined) {
+    console.warn("[LocalAgentTelemetry] Sentry span exporter disabled", "missing-client");
+    return [];
+  }
+  const exporter = options.sentryOtlpSpanProcessorFactory?.() ?? otlpProcessor(options);
+  console.log("[LocalAgentTelemetry] Sentry span exporter enabled");
+  return [
+    new AttributeScrubbingSpanProcessor(exporter, {
+      keys: AI_SENSITIVE_ATTRIBUTE_KEYS,
+      patterns: AI_SENSITIVE_ATTRIBUTE_PATTERNS,
+      metadata: options.sentrySpanMetadata ?? {},
+    }),
+  ];
+}
+
+function otlpProcessor({ sentryOtlpEndpoint: endpoint }: AiTelemetryOptions): SpanProcessor {
+  if (endpoint === undefined) throw new SentryOtlpEndpointMissingError();
+  const address = typeof endpoint === "string" ? { url: endpoint } : endpoint;
+  return new BatchSpanProcessor(new OTLPTraceExporter(address));
+}
+
+function fileProcessors(path: string): SpanProcessor[] {
+  try {
+    const processor = new NdjsonFileSpanProcessor(path);
+    const { file } = processor;
+    console.log("[LocalAgentTelemetry] NDJSON file exporter enabled", { path, file });
+    return [processor];
+  } catch (error) {
+    const message = errorMessageWithCause(error);
+    console.warn("[LocalAgentTelemetry] NDJSON file exporter disabled", { path, message });
+    return [];
+  }
+}
+
+/** Tracing is off as soon as this returns, before the old provider has sent what it still held. */
+async function reset(): Promise<void> {
+  const { provider } = state;
+  state = DISABLED;
+  configured = undefined;
+  await provider?.shutdown();
+}
+
+function normalized(options: AiTelemetryOptions): AiTelemetryOptions {
+  return {
+    ...options,
+    enableSentryExport: options.enableSentryExport === true && options.sentryClient !== undefined,
+    installContextManager: options.installContextManager !== false,
+  };
+}
+
+function areSame(one: AiTelemetryOptions, other: AiTelemetryOptions): boolean {
+  const names = new Set([...Object.keys(one), ...Object.keys(other)]) as Set<
+    keyof AiTelemetryOptions
+  >;
+  return [...names].every((name) => one[name] === other[name]);
+}
+
+async function settledWithin(timeoutMs: number, work: Promise<void> | undefined): Promise<void> {
+  const timer = new AbortController();
+  try {
+    await Promise.race([work, setTimeout(timeoutMs, undefined, { signal: timer.signal })]);
+  } catch (error) {
+    console.warn("[LocalAgentTelemetry] spans were not sent", errorMessageWithCause(error));
+  } finally {
+    timer.abort();
+  }
+}
