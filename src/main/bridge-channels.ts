@@ -1,15 +1,21 @@
 /** All that answers the window on its bridge channels. It is registered while the shell loads. */
+import { openLocalCsvRegistry } from "../shared/local-csv-registry.ts";
+import { registerAppChannels } from "./app-channels.ts";
+import { registerAppInfoChannels } from "./app-info-channels.ts";
+import { registerImportChannels } from "./imports/import-channels.ts";
+import { createPickedFolders } from "./imports/picked-folders.ts";
 import { registerLocalCacheChannels } from "./local-cache-reads.ts";
-import { handleRequest, NoPayload } from "./page-channels.ts";
+import { registerRepoArchiveChannels } from "./repo-archives/archive-channels.ts";
 import type { ShellState } from "./shell-state.ts";
 
-export function registerBridgeChannels({ desktop, settings }: ShellState): void {
-  const { app, pageChannels } = desktop;
-  registerLocalCacheChannels(pageChannels, app.folders.userData);
-  handleRequest(pageChannels, "getInfo", NoPayload, () => ({
-    platform: process.platform,
-    arch: process.arch,
-    version: app.version,
-    desktopProtocol: settings.urlScheme,
-  }));
+export function registerBridgeChannels(shell: ShellState): void {
+  const { app, pageChannels, secretStorage } = shell.desktop;
+  const userDataFolder = app.folders.userData;
+  const picked = createPickedFolders();
+
+  registerAppInfoChannels(shell);
+  registerImportChannels(shell, picked, openLocalCsvRegistry({ userDataFolder, secretStorage }));
+  registerLocalCacheChannels(pageChannels, userDataFolder);
+  registerAppChannels(shell);
+  registerRepoArchiveChannels(pageChannels, picked);
 }

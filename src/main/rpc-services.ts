@@ -1,26 +1,25 @@
 /** What the operations on the page's RPC port get from the rest of the application. */
-import type { DesktopRpcServices } from "./rpc-port/operations.ts";
+import { getDesktopInfo } from "./app-info-channels.ts";
+import { getCodeIndexingRun } from "./code-indexing-runs.ts";
 import { readLocalCacheFile } from "./local-cache-reads.ts";
+import { showDesktopNotification } from "./notifications.ts";
+import type { DesktopRpcServices } from "./rpc-port/operations.ts";
 import type { ShellState } from "./shell-state.ts";
 import { IDLE_UPDATE_STATE } from "./updates/update-hub.ts";
 
-export function createRpcServices({ desktop, settings, services }: ShellState): DesktopRpcServices {
-  const { app } = desktop;
+export function createRpcServices(shell: ShellState): DesktopRpcServices {
+  const { desktop, services } = shell;
+  const { userData } = desktop.app.folders;
   return {
-    getInfo: () => ({
-      platform: process.platform,
-      arch: process.arch,
-      version: app.version,
-      desktopProtocol: settings.urlScheme,
-    }),
+    getInfo: () => getDesktopInfo(shell),
     getUpdateState: async () => services.updater.loaded?.getState() ?? IDLE_UPDATE_STATE,
-    readLocalCacheFile: (uri) => readLocalCacheFile(uri, app.folders.userData),
+    readLocalCacheFile: (uri) => readLocalCacheFile(uri, userData),
     getWarehouseHost: notBuilt,
     listDcpPlugins: notBuilt,
     isAutoSyncEnabled: notBuilt,
     setAutoSyncEnabled: notBuilt,
-    getCodeIndexingRun: notBuilt,
-    showNotification: notBuilt,
+    getCodeIndexingRun: async (runKey) => getCodeIndexingRun(userData, runKey),
+    showNotification: (notice) => showDesktopNotification(shell, notice),
     initDesktopZero: notBuilt,
   };
 }

@@ -1,6 +1,7 @@
 /** What the parts of the shell share while the application runs. Every one of them is given this record. */
 import type { AppWindow, Desktop } from "../platform/desktop.ts";
 import { DeepLinkProtocolRegistry } from "./deep-link-protocols.ts";
+import type { DesktopFontSize } from "./font-size-pref.ts";
 import type { Service, Services } from "./services.ts";
 import type { ShellSettings } from "./shell-settings.ts";
 
@@ -24,7 +25,7 @@ export interface ShellState {
   /** The last page that a link has opened, and when. */
   handledDeepLink: { readonly target: string; readonly at: number } | undefined;
   /** The default font size of the present or last window, once there was one. */
-  appliedFontSize: number | undefined;
+  appliedFontSize: DesktopFontSize | undefined;
 }
 
 /** How far the window has come with its first sign-in. */

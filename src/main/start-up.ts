@@ -50,7 +50,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   void startPart(services.agentServer, {
     name: "local agent server",
     failure: "[LocalAgentServer] Failed to start:",
-    start: (server) => server.ensureStarted(),
+    start: (server) => server.ensureStarted().catch(() => {}), // logged there already
   });
   void startPart(services.warehouseHost, {
     name: "warehouse host",

@@ -10,6 +10,7 @@ import {
   summarizeAuthRequest,
   summarizeUrlForLog,
 } from "./auth-summaries.ts";
+import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
 import { appendNavigationLog, logAuthCookies } from "./navigation-log.ts";
 import { isRestorableLastUrl } from "./navigation-policy.ts";
@@ -18,17 +19,18 @@ import { guardNavigation, loadPage } from "./window-navigation.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";
 
 export const WINDOW_BACKGROUND = "#0a0a0a";
-const DEFAULT_FONT_SIZE = 16;
 const CONNECTION_REFUSED = -102;
 const ABORTED = -3;
 
 export function createMainWindow(shell: ShellState): void {
   const { desktop, settings } = shell;
   const state = readWindowState(settings.windowStateFile);
-  shell.appliedFontSize = DEFAULT_FONT_SIZE;
-  const window = desktop.windows.open(
-    windowOptions(shell, state.bounds ?? { width: 1400, height: 900 }),
-  );
+  shell.appliedFontSize = readDesktopFontSizePref(desktop.app.folders.userData);
+  const window = desktop.windows.open({
+    ...windowOptions(shell),
+    bounds: state.bounds ?? { width: 1400, height: 900 },
+    defaultFontSize: shell.appliedFontSize,
+  });
   shell.mainWindow = window;
   logRendererPosture(window.page.posture);
 
@@ -63,10 +65,10 @@ export function showMainWindow(shell: ShellState): void {
   else if (shell.navigation !== undefined && !shell.isQuitting) createMainWindow(shell);
 }
 
-function windowOptions(
-  { desktop, settings }: ShellState,
-  bounds: WindowOptions["bounds"],
-): WindowOptions {
+function windowOptions({
+  desktop,
+  settings,
+}: ShellState): Omit<WindowOptions, "bounds" | "defaultFontSize"> {
   const { isPackaged, platform, urlScheme, correlationId, bridgeScript } = settings;
   const { application, resources } = desktop.app.folders;
   const linux = {
@@ -77,11 +79,9 @@ function windowOptions(
     icon: isPackaged ? join(resources, "icon.png") : join(application, "build/icon.png"),
   };
   return {
-    bounds,
     minimumSize: { width: 1024, height: 768 },
     backgroundColor: WINDOW_BACKGROUND,
     ...(platform === "linux" ? linux : { titleBar: { hidden: true, buttons: { x: 16, y: 16 } } }),
-    defaultFontSize: DEFAULT_FONT_SIZE,
     bridgeScript,
     pageArguments: [
       `--desktop-callback-url=${urlScheme}://auth-callback`,

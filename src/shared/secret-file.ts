@@ -2,9 +2,10 @@
  * One small file that is encrypted as a whole with the system's key store. Everything here is synchronous,
  * so that a change from reading to writing is one step that nothing else of the process can interrupt.
  */
-import { mkdirSync, readFileSync, renameSync } from "node:fs";
+import { mkdirSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
 import type { SecretStorage } from "../platform/desktop.ts";
+import { readFileIfPresent } from "./read-file-if-present.ts";
 import { replaceFileSync } from "./replace-file.ts";
 
 export interface SecretFile<Content> {
@@ -29,7 +30,7 @@ export function openSecretFile<Content>(options: SecretFileOptions<Content>): Se
 
   const readText = (): string | undefined => {
     mkdirSync(dirname(path), { recursive: true });
-    const bytes = readBytes(path);
+    const bytes = readFileIfPresent(path);
     return bytes && secretStorage.decrypt(bytes);
   };
   const isUnreadable = (): boolean => {
@@ -57,13 +58,4 @@ export function openSecretFile<Content>(options: SecretFileOptions<Content>): Se
       replaceFileSync(path, bytes, 0o600);
     },
   };
-}
-
-function readBytes(path: string): Buffer | undefined {
-  try {
-    return readFileSync(path);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw error;
-  }
 }

@@ -1,0 +1,79 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  createLocalAgentServerManager,
+  type LocalAgentServerModule,
+} from "./local-agent-manager.ts";
+
+/** The agent server's module, which notes its calls. The first starts fail when a test says so. */
+function scriptAgentServer(failures = 0) {
+  const calls: string[] = [];
+  const module: LocalAgentServerModule = {
+    async startLocalAgentServer({ authToken }) {
+      calls.push(`start ${authToken}`);
+      await Promise.resolve();
+      if (failures-- > 0) throw new Error("No port is free");
+      return { baseUrl: `http://127.0.0.1:${calls.length}`, authToken };
+    },
+    async stopLocalAgentServer() {
+      calls.push("stop");
+    },
+    getActiveLocalAgentStreamCount: () => 2,
+    async flushActiveLocalAgentStreams({ timeoutMs }) {
+      calls.push(`flush ${timeoutMs}`);
+    },
+    async testLocalAgent() {
+      calls.push("test");
+    },
+  };
+  const manager = createLocalAgentServerManager({
+    getAuthToken: () => "token",
+    async loadModule() {
+      calls.push("load");
+      return module;
+    },
+  });
+  return { manager, calls };
+}
+
+describe("the manager of the local agent server", () => {
+  const log = vi.spyOn(console, "error");
+  beforeEach(() => log.mockReset());
+
+  it("gives all who ask at once the same server, and after a stop another one", async () => {
+    const { manager, calls } = scriptAgentServer();
+    const [first, second] = await Promise.all([manager.ensureStarted(), manager.ensureStarted()]);
+    expect(first).toBe(second);
+    void manager.ensureStarted();
+    await manager.stop();
+    expect(calls).toEqual(["load", "start token", "stop"]);
+    expect(await manager.ensureStarted()).not.toEqual(first);
+  });
+
+  it("starts again after a failure, and logs each one once", async () => {
+    const { manager } = scriptAgentServer(2);
+    const attempts = [manager.ensureStarted(), manager.ensureStarted()];
+    for (const attempt of attempts) await expect(attempt).rejects.toThrow("No port is free");
+    expect(log).toHaveBeenCalledTimes(1);
+    await expect(manager.ensureStarted()).rejects.toThrow("No port is free");
+    expect(log).toHaveBeenCalledTimes(2);
+    expect(await manager.ensureStarted()).toMatchObject({ authToken: "token" });
+  });
+
+  it("waits for a start before it stops, whether that succeeds or not", async () => {
+    const { manager, calls } = scriptAgentServer(1);
+    const started = manager.ensureStarted().catch(() => {});
+    await manager.stop();
+    await started;
+    expect(calls).toEqual(["load", "start token", "stop"]);
+  });
+
+  it("has nothing to count or save before the server is loaded, and loads it to stop it", async () => {
+    const { manager, calls } = scriptAgentServer();
+    await manager.flushStreamingTurns(3000);
+    expect([manager.countStreamingTurns(), calls]).toEqual([0, []]);
+    await manager.stop();
+    expect(calls).toEqual(["load", "stop"]);
+    await manager.flushStreamingTurns(3000);
+    expect(manager.countStreamingTurns()).toBe(2);
+  });
+});

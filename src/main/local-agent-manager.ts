@@ -1,0 +1,59 @@
+/** Starts the local agent server when it is first needed, and stops it. The server is loaded by then only. */
+import type { LocalAgentConnectionInfo } from "../contract/desktop-contract/local-agent.ts";
+import type { AgentServer } from "./services.ts";
+
+/** What the agent server's module offers. */
+export interface LocalAgentServerModule {
+  startLocalAgentServer(options: { readonly authToken: string }): Promise<ConnectionInfo>;
+  stopLocalAgentServer(): Promise<unknown>;
+  getActiveLocalAgentStreamCount(): number;
+  flushActiveLocalAgentStreams(options: { readonly timeoutMs: number }): Promise<unknown>;
+  testLocalAgent(): Promise<unknown>;
+}
+type ConnectionInfo = typeof LocalAgentConnectionInfo.Type;
+
+export interface LocalAgentServerManager extends AgentServer {
+  /** All callers share one start. After a failure, which is logged, the next caller tries again. */
+  ensureStarted(): Promise<ConnectionInfo>;
+  /** Waits for a start under way. Loads the module only to stop it when nothing has been loaded. */
+  stop(): Promise<void>;
+  /** Absent until it has been loaded. */
+  getServer(): LocalAgentServerModule | undefined;
+}
+
+export function createLocalAgentServerManager(options: {
+  readonly getAuthToken: () => string;
+  /** May be called again, also after it has succeeded. */
+  readonly loadModule: () => Promise<LocalAgentServerModule>;
+}): LocalAgentServerManager {
+  const { getAuthToken, loadModule } = options;
+  let server: LocalAgentServerModule | undefined;
+  let starting: Promise<ConnectionInfo> | undefined;
+
+  const load = async () => (server = await loadModule());
+  const start = async () => {
+    try {
+      const loaded = await load();
+      return await loaded.startLocalAgentServer({ authToken: getAuthToken() });
+    } catch (error) {
+      starting = undefined;
+      console.error("[LocalAgentServer] Failed to start:", error);
+      throw error;
+    }
+  };
+  return {
+    ensureStarted: () => (starting ??= start()),
+    async stop() {
+      await starting?.catch(() => {});
+      try {
+        await (server ?? (await load())).stopLocalAgentServer();
+      } finally {
+        starting = undefined;
+      }
+    },
+    getServer: () => server,
+    countStreamingTurns: () => server?.getActiveLocalAgentStreamCount() ?? 0,
+    flushStreamingTurns: async (timeoutMs) => server?.flushActiveLocalAgentStreams({ timeoutMs }),
+    testRuntime: async () => (server ?? (await load())).testLocalAgent(),
+  };
+}
