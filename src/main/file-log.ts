@@ -19,26 +19,14 @@ export interface FileLog {
 /** From now on every line of the console also stands in the file. */
 export function copyConsoleToFile(file: string): FileLog {
   const terminal = { ...console };
-  let bytes = openFile();
+  let bytes = Number.POSITIVE_INFINITY; // unknown before the first line
   let isFailing = false;
-
-  function openFile(): number {
-    try {
-      mkdirSync(dirname(file), { recursive: true });
-      return statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-    } catch {
-      return 0; // writing fails too, and tells why
-    }
-  }
 
   const log: FileLog = {
     write(level, ...values) {
       const line = `${new Date().toISOString()} [${level === "log" ? "info" : level}] ${format(...values)}\n`;
       try {
-        if (bytes > MAX_FILE_BYTES) {
-          renameSync(file, file.replace(/(\.log)?$/, ".old.log"));
-          bytes = 0;
-        }
+        if (bytes > MAX_FILE_BYTES) bytes = makeRoom(file);
         appendFileSync(file, line, { mode: 0o600 });
         bytes += Buffer.byteLength(line);
         isFailing = false;
@@ -55,4 +43,13 @@ export function copyConsoleToFile(file: string): FileLog {
     };
   }
   return log;
+}
+
+/** Gives the size of the file that is to be written. Another process may have made room already. */
+function makeRoom(file: string): number {
+  mkdirSync(dirname(file), { recursive: true });
+  const bytes = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  if (bytes <= MAX_FILE_BYTES) return bytes;
+  renameSync(file, file.replace(/(\.log)?$/, ".old.log"));
+  return 0;
 }

@@ -113,7 +113,7 @@ export async function shutdownAiTelemetry(timeoutMs = MAX_WAIT_MS): Promise<void
 /** Switches tracing on for one model call, whose options it gives back unchanged when nobody listens. */
 export function withAiTelemetryCallOptions<Options extends object>(
   options: Options,
-  { orgId, ...call }: AiCallContext,
+  call: AiCallContext,
 ): Options {
   const { integration, recordContent } = state;
   if (integration === undefined) return options;
@@ -121,8 +121,12 @@ export function withAiTelemetryCallOptions<Options extends object>(
   const runtimeContext = {
     source: TRACER_NAME,
     executionContext: TRACER_NAME,
-    ...call,
-    organizationId: orgId,
+    agentId: call.agentId,
+    organizationId: call.orgId,
+    turnId: call.turnId,
+    flowId: call.flowId,
+    streamId: call.streamId,
+    kind: call.kind,
   };
   const included = Object.fromEntries(Object.keys(runtimeContext).map((name) => [name, true]));
   return {
