@@ -16,6 +16,7 @@ const SYSTEM_PACKAGES = {
   "gnome-keyring": "gnome-keyring-daemon",
   "dbus-daemon": "dbus-run-session",
   "xdg-utils": "xdg-open",
+  openssl: "openssl",
   unzip: "unzip",
   zip: "zip",
 };

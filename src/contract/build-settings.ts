@@ -38,6 +38,13 @@ export interface BuildSettings {
   /** Where the product's analytics take events, and the key that admits them; empty for none. */
   readonly analyticsCaptureUrl: string;
   readonly analyticsWriteKey: string;
+  /** Absent for builds that do not update themselves. */
+  readonly updateFeed?: {
+    /** Where the newest version is named: https only. */
+    readonly url: string;
+    /** The Ed25519 key of whoever releases: SPKI in base64. `dev/release/sign-update.ts` prints it. */
+    readonly publicKey: string;
+  };
 }
 
 /** Put in place by the bundler; absent when the sources run as they are. */

@@ -1,5 +1,6 @@
 /** What start-up and shut-down ask of the application's larger parts. */
 import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
+import type { DesktopUpdateEvent } from "./updates/update-state.ts";
 
 export interface Services {
   readonly installMarker: Service<InstallMarker>;
@@ -41,6 +42,8 @@ export type LaunchGuardDecision =
 export interface Updater extends HelperHost {
   /** Fails when the updater cannot be built, as before the RPC server runs. */
   getState(): DesktopUpdateState;
+  /** Gives the state after the event and what it asked for. */
+  dispatch(event: DesktopUpdateEvent): Promise<DesktopUpdateState>;
   /** Shows a failure in the update state. */
   mirrorFailure(error: unknown): Promise<unknown>;
   /** The user keeps the application running: deletes the install marker and leaves the state `installing`. */

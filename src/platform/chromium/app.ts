@@ -6,6 +6,7 @@ import type { App, AppEvents } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { createQuitOrder, type QuitOrder } from "../quit-order.ts";
 import { claimSingleInstance } from "./single-instance.ts";
+import { findOwnAppImage } from "./updater/appimage-replacement.ts";
 
 export interface Installation {
   readonly applicationFolder: string;
@@ -19,6 +20,8 @@ export interface AppParts {
   /** Runs as soon as this process is the application. */
   readonly start: () => Promise<unknown>;
   readonly closeWindows: () => Promise<unknown>;
+  /** The last step of a quit. `exit` leaves it out. */
+  readonly finish: () => void;
 }
 
 export interface ChromiumApp extends App, Pick<QuitOrder, "reportAllWindowsClosed"> {
@@ -37,7 +40,10 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
   ready.promise.catch(() => {}); // whoever waits for it hears of the failure
   const quitOrder = createQuitOrder(listeners, {
     closeWindows: parts.closeWindows,
-    end: () => process.exit(0),
+    end: () => {
+      parts.finish();
+      process.exit(0);
+    },
   });
   const replaces = process.env[REPLACES_VARIABLE] !== undefined;
   delete process.env[REPLACES_VARIABLE]; // not for our own child processes
@@ -127,8 +133,8 @@ function userFolders(name: string): { userData: string; logs: string } {
 
 function startCommand(): ChromiumApp["command"] {
   // The files inside an AppImage are there only while it runs.
-  const image = process.env["APPIMAGE"];
-  if (image) return { executable: image, args: [] };
+  const image = findOwnAppImage();
+  if (image !== undefined) return { executable: image, args: [] };
   const script = process.argv[1];
   return {
     executable: process.execPath,

@@ -13,11 +13,15 @@ import { openExternally } from "./open-externally.ts";
 import { createPageChannels } from "./page-channels.ts";
 import { createSecretStorage } from "./secret-storage.ts";
 import { registerUrlScheme, unregisterUrlScheme } from "./url-scheme.ts";
+import type { UpdateFeedSettings } from "./updater/update-feed.ts";
+import type { ChromiumUpdater } from "./updater/updater.ts";
 import { createWebSession } from "./web-session.ts";
 
 export interface ChromiumDesktopOptions extends Installation {
   /** Of a window whose page has not come yet. */
   readonly backgroundColor: string;
+  /** Absent for an installation that does not update itself. */
+  readonly updateFeed?: UpdateFeedSettings | undefined;
 }
 
 export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop {
@@ -31,7 +35,9 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       );
       await Promise.all([ui().browser.close(), ...closed]);
     },
+    finish: () => updater?.installAtExit(),
   });
+  let updater: ChromiumUpdater | undefined;
 
   /** The browser's folder depends on the application's name, which comes later than this object. */
   const ui = () => (openedUi ??= openUi());
@@ -98,6 +104,10 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       const { name: applicationName } = app;
       changeSchemes(() => unregisterUrlScheme({ applicationName, scheme }));
     },
-    loadUpdater: () => Promise.reject(new Error("This installation has no update service")),
+    async loadUpdater() {
+      const { createUpdater } = await import("./updater/updater.ts");
+      updater ??= createUpdater(app, options.updateFeed);
+      return updater;
+    },
   };
 }

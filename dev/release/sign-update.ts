@@ -1,0 +1,50 @@
+/**
+ * Writes the signed answer of the update feed for a new image to standard output:
+ *
+ *     node dev/release/sign-update.ts --image Kelto.AppImage --url https://… --key private.pem > feed.json
+ *
+ * The version is that of package.json, the target this system, unless --version and --target say otherwise.
+ * `openssl genpkey -algorithm ed25519 -out private.pem` makes a key. The public key goes to standard error,
+ * as the build settings want it.
+ */
+import { createHash, createPrivateKey, createPublicKey, sign } from "node:crypto";
+import { createReadStream, readFileSync, statSync } from "node:fs";
+import { pipeline } from "node:stream/promises";
+import { parseArgs } from "node:util";
+import type {
+  OfferedUpdate,
+  SignedUpdate,
+} from "../../src/platform/chromium/updater/update-feed.ts";
+
+const text = { type: "string" } as const;
+const { values } = parseArgs({
+  options: { image: text, url: text, key: text, version: text, target: text },
+});
+const { image, url, key } = values;
+if (image === undefined || key === undefined || URL.parse(url ?? "")?.protocol !== "https:") {
+  console.error("Name the image (--image), its https address (--url) and the key's file (--key).");
+  process.exit(2);
+}
+
+const privateKey = createPrivateKey(readFileSync(key));
+if (privateKey.asymmetricKeyType !== "ed25519") {
+  console.error("The key must be an Ed25519 key.");
+  process.exit(2);
+}
+const hash = createHash("sha256");
+await pipeline(createReadStream(image), hash);
+const update: OfferedUpdate = {
+  version: values.version ?? (JSON.parse(readFileSync("package.json", "utf8")).version as string),
+  target: values.target ?? `${process.platform}-${process.arch}`,
+  url: url!,
+  sha256: hash.digest("hex"),
+  size: statSync(image).size,
+};
+const signed = JSON.stringify(update);
+const answer: SignedUpdate = {
+  signed,
+  signature: sign(null, Buffer.from(signed), privateKey).toString("base64"),
+};
+console.log(JSON.stringify(answer));
+const publicKey = createPublicKey(privateKey).export({ format: "der", type: "spki" });
+console.error(`The public key is ${publicKey.toString("base64")}`);

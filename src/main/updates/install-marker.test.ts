@@ -1,0 +1,78 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import {
+  consumeUpdateInstallMarker,
+  decideUpdateLaunchGuard,
+  readUpdateInstallMarkerSync,
+} from "./install-marker.ts";
+
+const marker = {
+  version: "2.0",
+  fromVersion: "1.0",
+  quitAt: 1_000_000,
+  installPlan: null,
+  installTrigger: "immediate",
+  expectationPresented: true,
+} as const;
+
+describe("the launch guard, while 1.0 updates to 2.0", () => {
+  it.each([
+    { running: "2.0", sinceQuitMs: 1_000, action: "continue" },
+    { running: "1.0", sinceQuitMs: 299_999, action: "exit-pending" },
+    { running: "1.0", sinceQuitMs: 300_000, action: "recover" },
+    { running: "1.0", sinceQuitMs: -1, action: "recover" },
+    { running: "1.5", sinceQuitMs: 1_000, action: "recover" },
+  ])("$running, $sinceQuitMs ms after the quit: $action", ({ running, sinceQuitMs, action }) => {
+    const now = marker.quitAt + sinceQuitMs;
+    expect(decideUpdateLaunchGuard({ marker, currentVersion: running, now }).action).toBe(action);
+  });
+});
+
+describe("the launch after an installation", () => {
+  let userDataPath: string;
+  let file: string;
+  beforeEach(() => {
+    userDataPath = mkdtempSync(join(tmpdir(), "kelto-marker-"));
+    file = join(userDataPath, "desktop-update-install.json");
+  });
+  afterEach(() => rmSync(userDataPath, { recursive: true }));
+  const consume = (currentVersion: string) =>
+    consumeUpdateInstallMarker({ userDataPath, currentVersion, now: marker.quitAt + 5_000 });
+
+  it("reports that the new version runs, once", async () => {
+    writeFileSync(file, JSON.stringify(marker));
+    expect(await consume("2.0")).toEqual({
+      phase: "relaunched",
+      version: "2.0",
+      source: null,
+      current_version: "2.0",
+      duration_ms: 5_000,
+      install_plan: null,
+      install_trigger: "immediate",
+      retry_action: null,
+      installed_version_matched: true,
+      windowless_expected: true,
+    });
+    await expect.poll(() => existsSync(file)).toBe(false);
+    expect(await consume("2.0")).toBeNull();
+  });
+
+  it("reports another version at each start", async () => {
+    writeFileSync(file, JSON.stringify(marker));
+    expect(await consume("1.0")).toMatchObject({ phase: "relaunch_mismatch" });
+    expect(await consume("1.0")).toMatchObject({ installed_version_matched: false });
+  });
+
+  it.each(["", "{", JSON.stringify({ ...marker, quitAt: "now" })])(
+    "deletes an invalid marker, which never stops a launch: %s",
+    async (text) => {
+      writeFileSync(file, text);
+      expect(readUpdateInstallMarkerSync(userDataPath)).toBeNull();
+      expect(existsSync(file)).toBe(true);
+      expect(await consume("1.0")).toBeNull();
+      await expect.poll(() => existsSync(file)).toBe(false);
+    },
+  );
+});

@@ -1,0 +1,140 @@
+/**
+ * The install marker: what the application notes down before it quits to install an update, and what
+ * the next launch makes of it. The launch guard runs before the application claims to be the only one,
+ * so reading the marker there is synchronous and never throws.
+ */
+import { readFileSync, rmSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { Either, Schema } from "effect";
+import {
+  DesktopUpdateInstallPlanSchema,
+  DesktopUpdateInstallTriggerSchema,
+  type DesktopUpdateState,
+} from "../../contract/desktop-contract/updates.ts";
+import { replaceFileSync } from "../../shared/replace-file.ts";
+import type { LaunchGuardDecision } from "../services.ts";
+import { type UpdatePhasePayload, updatePhaseTelemetryPayload } from "./update-phases.ts";
+import type { DesktopUpdateInstallTrigger } from "./update-state.ts";
+
+export const DesktopUpdateInstallMarker = Schema.Struct({
+  /** The version being installed; `fromVersion` is the one that was running. */
+  version: Schema.String,
+  fromVersion: Schema.String,
+  quitAt: Schema.Number,
+  installPlan: Schema.NullOr(DesktopUpdateInstallPlanSchema),
+  installTrigger: DesktopUpdateInstallTriggerSchema,
+  expectationPresented: Schema.Boolean,
+});
+export type DesktopUpdateInstallMarker = typeof DesktopUpdateInstallMarker.Type;
+
+/** The running version, and where it keeps its files. */
+export interface Installation {
+  readonly userDataPath: string;
+  readonly currentVersion: string;
+}
+
+/** So long after the quit the installer may still be at work. */
+const INSTALL_WINDOW_MS = 300_000;
+
+export function decideUpdateLaunchGuard(launch: {
+  readonly marker: DesktopUpdateInstallMarker | null;
+  readonly currentVersion: string;
+  readonly now: number;
+}): LaunchGuardDecision {
+  const { marker, currentVersion, now } = launch;
+  if (marker === null || marker.version === currentVersion) return { action: "continue" };
+  // A clock that went back counts as long ago: better to recover than never to start.
+  const sinceQuitMs = now - marker.quitAt;
+  const isInstallerAtWork = 0 <= sinceQuitMs && sinceQuitMs < INSTALL_WINDOW_MS;
+  return marker.fromVersion === currentVersion && isInstallerAtWork
+    ? { action: "exit-pending", targetVersion: marker.version }
+    : { action: "recover", fromVersion: currentVersion, targetVersion: marker.version };
+}
+
+export function readUpdateInstallMarkerSync(
+  userDataPath: string,
+): DesktopUpdateInstallMarker | null {
+  let text: string;
+  try {
+    text = readFileSync(markerFile(userDataPath), "utf8");
+  } catch {
+    return null;
+  }
+  const decoded = decodeMarker(text);
+  if (Either.isRight(decoded)) return decoded.right;
+  console.warn(
+    "[desktop-update] ignored invalid install marker during launch guard",
+    decoded.left.message,
+  );
+  return null;
+}
+
+/** Gives the phase with which the last installation ended, for the first launch after it. */
+export async function consumeUpdateInstallMarker({
+  userDataPath,
+  currentVersion,
+  now,
+}: Installation & { readonly now: number }): Promise<UpdatePhasePayload | null> {
+  const file = markerFile(userDataPath);
+  const forget = () => void rm(file, { force: true }).catch(() => {});
+  const text = await readFile(file, "utf8").catch(() => null);
+  if (text === null) return null;
+  const decoded = decodeMarker(text);
+  if (Either.isLeft(decoded)) {
+    console.warn("[desktop-update] ignored invalid install marker", decoded.left.message);
+    forget();
+    return null;
+  }
+  const marker = decoded.right;
+  const installedVersionMatched = marker.version === currentVersion;
+  if (installedVersionMatched) forget();
+  return updatePhaseTelemetryPayload({
+    phase: {
+      phase: installedVersionMatched ? "relaunched" : "relaunch_mismatch",
+      version: marker.version,
+      source: null,
+      installPlan: marker.installPlan,
+      installTrigger: marker.installTrigger,
+      retryAction: null,
+      windowlessExpected: marker.expectationPresented,
+    },
+    currentVersion,
+    durationMs: now - marker.quitAt,
+    installedVersionMatched,
+  });
+}
+
+/** Notes down that the state's update is being installed. Without a loaded update it does nothing. */
+export function persistUpdateInstallMarker(
+  { userDataPath, currentVersion }: Installation,
+  state: DesktopUpdateState,
+  installTrigger: DesktopUpdateInstallTrigger,
+): void {
+  if (state.status !== "downloaded" && state.status !== "installing") return;
+  const marker: DesktopUpdateInstallMarker = {
+    version: state.version,
+    fromVersion: currentVersion,
+    quitAt: Date.now(),
+    installPlan: state.status === "downloaded" ? (state.installPlan ?? null) : null,
+    installTrigger,
+    expectationPresented: true,
+  };
+  try {
+    replaceFileSync(markerFile(userDataPath), `${JSON.stringify(marker)}\n`);
+  } catch (error) {
+    console.warn("[updater] failed to persist install marker", error);
+  }
+}
+
+export function clearUpdateInstallMarker(userDataPath: string): void {
+  try {
+    rmSync(markerFile(userDataPath), { force: true });
+  } catch {
+    // The next launch recovers when the installer's time has passed.
+  }
+}
+
+const markerFile = (userDataPath: string) => join(userDataPath, "desktop-update-install.json");
+
+const decodeMarker = Schema.decodeUnknownEither(Schema.parseJson(DesktopUpdateInstallMarker));

@@ -1,0 +1,161 @@
+/** What the product's analytics hear of updates: one event for each phase that an update reaches. */
+import type {
+  DesktopUpdateInstallPlanSchema,
+  DesktopUpdateRetryActionSchema,
+  DesktopUpdateState,
+} from "../../contract/desktop-contract/updates.ts";
+import type {
+  DesktopUpdateEvent,
+  DesktopUpdateInstallTrigger,
+  DesktopUpdateSource,
+} from "./update-state.ts";
+
+export interface DesktopUpdatePhase {
+  readonly phase: DesktopUpdatePhaseName;
+  readonly version: string | null;
+  readonly source: DesktopUpdateSource | null;
+  readonly installPlan: typeof DesktopUpdateInstallPlanSchema.Type | null;
+  readonly installTrigger: DesktopUpdateInstallTrigger | null;
+  readonly retryAction: typeof DesktopUpdateRetryActionSchema.Type | null;
+  /** The application is to quit for the installation after this phase. */
+  readonly windowlessExpected: boolean;
+}
+
+type DesktopUpdatePhaseName =
+  | "check_started"
+  | "available"
+  | "download_started"
+  | "downloaded"
+  | "prepared"
+  | "install_deferred"
+  | "install_requested"
+  | "failed"
+  | "install_on_quit"
+  | "handoff_started"
+  | "relaunched"
+  | "relaunch_mismatch";
+
+/** The properties of the analytics event. */
+export type UpdatePhasePayload = ReturnType<typeof updatePhaseTelemetryPayload>;
+
+/** Absent when the transition is no phase, and when nothing changed. */
+export function updatePhaseForTransition(transition: {
+  readonly event: DesktopUpdateEvent;
+  readonly previous: DesktopUpdateState;
+  readonly next: DesktopUpdateState;
+}): DesktopUpdatePhase | undefined {
+  const { event, previous, next } = transition;
+  if (next === previous) return undefined;
+  switch (event.type) {
+    case "checkRequested":
+    case "downloadRequested":
+    case "installRequested":
+    case "retryRequested":
+      return startedPhase(next);
+    case "updateAvailable":
+      return updatePhaseRecord("available", next);
+    case "updateDownloaded":
+      return updatePhaseRecord("downloaded", next);
+    case "updatePrepared":
+      return updatePhaseRecord("prepared", next);
+    case "installDeferred":
+      return updatePhaseRecord("install_deferred", next, { windowlessExpected: true });
+    case "operationFailed":
+      return next.status === "error"
+        ? updatePhaseRecord("failed", next, { retryAction: next.retryAction })
+        : undefined;
+    case "downloadProgress":
+    case "installCancelled":
+    case "updateNotAvailable":
+      return undefined;
+  }
+}
+
+/** As the application quits: an update that is loaded is installed then. */
+export function installAtQuitPhase(state: DesktopUpdateState): DesktopUpdatePhase | undefined {
+  return quitPhase(state, { installing: "install_requested", downloaded: "install_on_quit" });
+}
+
+/** The updater takes the application over. */
+export function handoffPhase(state: DesktopUpdateState): DesktopUpdatePhase | undefined {
+  return quitPhase(state, { installing: "handoff_started", downloaded: "handoff_started" });
+}
+
+export function updatePhaseTelemetryPayload(facts: {
+  readonly phase: DesktopUpdatePhase;
+  readonly currentVersion: string;
+  readonly durationMs?: number;
+  readonly installedVersionMatched?: boolean;
+}) {
+  const { phase, currentVersion, durationMs, installedVersionMatched } = facts;
+  return {
+    phase: phase.phase,
+    version: phase.version,
+    source: phase.source,
+    current_version: currentVersion,
+    duration_ms: durationMs ?? null,
+    install_plan: phase.installPlan,
+    install_trigger: phase.installTrigger,
+    retry_action: phase.retryAction,
+    installed_version_matched: installedVersionMatched ?? null,
+    windowless_expected: phase.windowlessExpected,
+  };
+}
+
+/** Sends an event to the product's analytics. */
+export type CaptureEvent = (event: string, properties: object) => Promise<unknown>;
+
+export function recordUpdatePhase(payload: UpdatePhasePayload, capture: CaptureEvent): void {
+  console.log("[desktop-update] phase", payload);
+  capture("desktop_update_phase", payload).catch((error: unknown) => {
+    console.warn("[desktop-update] failed to capture phase", error);
+  });
+}
+
+function startedPhase(next: DesktopUpdateState): DesktopUpdatePhase | undefined {
+  switch (next.status) {
+    case "checking":
+      return updatePhaseRecord("check_started", next);
+    case "downloading":
+      return updatePhaseRecord("download_started", next);
+    case "installing":
+      return updatePhaseRecord("install_requested", next, {
+        installTrigger: "immediate",
+        windowlessExpected: true,
+      });
+    default:
+      return undefined;
+  }
+}
+
+function quitPhase(
+  state: DesktopUpdateState,
+  names: Readonly<Record<"installing" | "downloaded", DesktopUpdatePhaseName>>,
+): DesktopUpdatePhase | undefined {
+  if (state.status !== "installing" && state.status !== "downloaded") return undefined;
+  const installTrigger =
+    state.status === "downloaded" ? "app-quit" : (state.installTrigger ?? null);
+  return updatePhaseRecord(names[state.status], state, {
+    installTrigger,
+    windowlessExpected: true,
+  });
+}
+
+function updatePhaseRecord(
+  phase: DesktopUpdatePhaseName,
+  state: DesktopUpdateState,
+  options: Partial<
+    Pick<DesktopUpdatePhase, "installTrigger" | "retryAction" | "windowlessExpected">
+  > = {},
+): DesktopUpdatePhase {
+  return {
+    phase,
+    version: "version" in state ? state.version : null,
+    source: "source" in state ? state.source : null,
+    installPlan: state.status === "downloaded" ? (state.installPlan ?? null) : null,
+    installTrigger: null,
+    retryAction: null,
+    windowlessExpected: false,
+    ...options,
+  };
+}

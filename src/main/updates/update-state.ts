@@ -1,0 +1,168 @@
+/**
+ * The rules of updating: what an event makes of the update state, and what the updater has to do next.
+ * An event that does not apply leaves the very same state, so whoever gets another object knows that
+ * something changed.
+ */
+import type {
+  DesktopUpdateInstallTriggerSchema,
+  DesktopUpdateSourceSchema,
+  DesktopUpdateState,
+} from "../../contract/desktop-contract/updates.ts";
+
+export type DesktopUpdateSource = typeof DesktopUpdateSourceSchema.Type;
+export type DesktopUpdateInstallTrigger = typeof DesktopUpdateInstallTriggerSchema.Type;
+export type DesktopUpdateErrorState = Extract<DesktopUpdateState, { status: "error" }>;
+
+/** `at` is the time in milliseconds since the epoch. */
+export type DesktopUpdateEvent =
+  | { readonly type: "checkRequested"; readonly source: DesktopUpdateSource; readonly at: number }
+  | { readonly type: "updateAvailable"; readonly version: string }
+  | { readonly type: "updateNotAvailable"; readonly at: number }
+  | { readonly type: "downloadRequested" }
+  | { readonly type: "downloadProgress"; readonly percent: number | null }
+  | { readonly type: "updateDownloaded"; readonly version: string; readonly at: number }
+  | { readonly type: "updatePrepared"; readonly at: number }
+  | { readonly type: "retryRequested"; readonly at: number }
+  | { readonly type: "installRequested" }
+  | { readonly type: "installDeferred" }
+  | { readonly type: "installCancelled"; readonly at: number }
+  | { readonly type: "operationFailed"; readonly message: string };
+
+export type DesktopUpdateCommand =
+  | { readonly type: "none" }
+  | { readonly type: "check"; readonly source: DesktopUpdateSource }
+  | { readonly type: "download" }
+  | { readonly type: "install" };
+
+export interface DesktopUpdateStep {
+  readonly state: DesktopUpdateState;
+  readonly command: DesktopUpdateCommand;
+}
+
+export const IDLE_UPDATE_STATE: DesktopUpdateState = { status: "idle", checkedAt: null };
+
+export function reduceDesktopUpdate(
+  state: DesktopUpdateState,
+  event: DesktopUpdateEvent,
+): DesktopUpdateStep {
+  switch (event.type) {
+    case "checkRequested":
+      return isUpdateBusy(state, event.source) ? stay(state) : startCheck(event.source, event.at);
+    case "updateAvailable":
+      return state.status === "checking"
+        ? stay({ status: "available", version: event.version, source: state.source })
+        : stay(state);
+    case "updateNotAvailable":
+      return stay(state.status === "checking" ? { status: "idle", checkedAt: event.at } : state);
+    case "downloadRequested":
+      return state.status === "available"
+        ? startDownload(state.version, state.source)
+        : stay(state);
+    case "downloadProgress":
+      return stay(withProgress(state, event.percent));
+    case "updateDownloaded":
+      return state.status === "available" || state.status === "downloading"
+        ? stay({
+            status: "downloading",
+            version: event.version,
+            source: state.source,
+            progressPercent: 100,
+            preparingAt: event.at,
+          })
+        : stay(state);
+    case "updatePrepared":
+      return state.status === "downloading" && state.preparingAt !== undefined
+        ? stay(downloaded(state, event.at))
+        : stay(state);
+    case "retryRequested":
+      return state.status === "error" ? retry(state, event.at) : stay(state);
+    case "installRequested":
+      return state.status === "downloaded"
+        ? startInstall(state.version, state.source)
+        : stay(state);
+    case "installDeferred":
+      return state.status === "downloaded" && state.installPlan !== "on-quit"
+        ? stay({ ...state, installPlan: "on-quit" })
+        : stay(state);
+    case "installCancelled":
+      return stay(state.status === "installing" ? downloaded(state, event.at) : state);
+    case "operationFailed":
+      return stay(errorStateFrom(state, event.message));
+  }
+}
+
+/** An error pauses the automatic checks; the user's own check leaves it only when a check had failed. */
+export function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
+  return state.status === "error"
+    ? source === "automatic" || state.retryAction !== "check"
+    : state.status !== "idle";
+}
+
+/** The retry repeats the step that failed. */
+export function errorStateFrom(
+  state: DesktopUpdateState,
+  message: string,
+): DesktopUpdateErrorState {
+  if (state.status === "error") return { ...state, message };
+  const isLoaded = state.status === "downloaded" || state.status === "installing";
+  return {
+    status: "error",
+    message,
+    retryAction: isLoaded ? "install" : "version" in state ? "download" : "check",
+    version: "version" in state ? state.version : null,
+    source: "source" in state ? state.source : null,
+  };
+}
+
+const stay = (state: DesktopUpdateState): DesktopUpdateStep => ({
+  state,
+  command: { type: "none" },
+});
+
+const startCheck = (source: DesktopUpdateSource, startedAt: number): DesktopUpdateStep => ({
+  state: { status: "checking", source, startedAt },
+  command: { type: "check", source },
+});
+
+const startDownload = (version: string, source: DesktopUpdateSource): DesktopUpdateStep => ({
+  state: { status: "downloading", version, source, progressPercent: null },
+  command: { type: "download" },
+});
+
+const startInstall = (version: string, source: DesktopUpdateSource): DesktopUpdateStep => ({
+  state: { status: "installing", version, source, installTrigger: "immediate" },
+  command: { type: "install" },
+});
+
+function retry(state: DesktopUpdateErrorState, at: number): DesktopUpdateStep {
+  const { retryAction, version, source } = state;
+  if (retryAction === "check") return startCheck("manual", at);
+  if (version === null || version === "") return stay(state);
+  return retryAction === "download"
+    ? startDownload(version, source ?? "manual")
+    : startInstall(version, source ?? "manual");
+}
+
+function withProgress(
+  state: DesktopUpdateState,
+  progressPercent: number | null,
+): DesktopUpdateState {
+  if (state.status === "available") {
+    const { version, source } = state;
+    return { status: "downloading", version, source, progressPercent };
+  }
+  return state.status === "downloading" && state.preparingAt === undefined
+    ? { ...state, progressPercent }
+    : state;
+}
+
+const downloaded = (
+  { version, source }: { readonly version: string; readonly source: DesktopUpdateSource },
+  downloadedAt: number,
+): DesktopUpdateState => ({
+  status: "downloaded",
+  version,
+  source,
+  downloadedAt,
+  installPlan: "prompt",
+});

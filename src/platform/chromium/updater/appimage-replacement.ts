@@ -1,0 +1,68 @@
+/** Puts a new AppImage in place of the one that the application runs from. */
+import { createHash } from "node:crypto";
+import {
+  accessSync,
+  chmodSync,
+  closeSync,
+  constants,
+  openSync,
+  readSync,
+  realpathSync,
+  renameSync,
+  statSync,
+} from "node:fs";
+import { dirname, sep } from "node:path";
+
+/**
+ * The image that this process runs from. Programs that were started from an AppImage, as in a terminal,
+ * inherit its variables without being part of it.
+ */
+export function findOwnAppImage(): string | undefined {
+  const { APPIMAGE, APPDIR } = process.env;
+  const script = process.argv[1];
+  if (process.platform !== "linux" || !APPIMAGE || !APPDIR || script === undefined) {
+    return undefined;
+  }
+  try {
+    return realpathSync(script).startsWith(realpathSync(APPDIR) + sep)
+      ? realpathSync(APPIMAGE)
+      : undefined;
+  } catch {
+    return undefined; // one of them is gone
+  }
+}
+
+/** Fails when the image cannot be replaced. */
+export function checkReplaceable(image: string): void {
+  try {
+    accessSync(dirname(image), constants.W_OK);
+  } catch (cause) {
+    throw new Error("The application's folder cannot be written.", { cause });
+  }
+}
+
+/**
+ * Synchronous, because it is the last act of the process. The system replaces the file in one step, so the
+ * image is always the old one or the new one, and the old one may still run.
+ */
+export function replaceAppImage(image: string, downloaded: string, sha256: string): void {
+  if (hashFile(downloaded) !== sha256) {
+    throw new Error("The downloaded update was changed and is not installed.");
+  }
+  chmodSync(downloaded, statSync(image).mode);
+  renameSync(downloaded, image);
+}
+
+function hashFile(file: string): string {
+  const hash = createHash("sha256");
+  const piece = Buffer.allocUnsafe(1024 * 1024);
+  const descriptor = openSync(file, "r");
+  try {
+    for (let length; (length = readSync(descriptor, piece)) > 0;) {
+      hash.update(piece.subarray(0, length));
+    }
+  } finally {
+    closeSync(descriptor);
+  }
+  return hash.digest("hex");
+}

@@ -1,0 +1,23 @@
+/** Requests to the update server. Every address on the way must be encrypted, redirects included. */
+
+/** What the user is told. The cause is for the log. */
+export class UpdateError extends Error {}
+
+const MAX_REDIRECTS = 5;
+
+export async function getEncrypted(address: string, redirectsLeft = MAX_REDIRECTS) {
+  const url = URL.parse(address);
+  if (url?.protocol !== "https:") {
+    throw new UpdateError("The update server names an address without encryption.");
+  }
+  const response = await fetch(url, { redirect: "manual" }).catch((cause: unknown) => {
+    throw new UpdateError("The update server cannot be reached. Please retry.", { cause });
+  });
+  if (response.ok && response.body !== null) return response.body;
+  await response.body?.cancel();
+  const next = response.headers.get("location");
+  if (next === null || redirectsLeft === 0) {
+    throw new UpdateError(`${response.status} "method: GET url: ${url.origin}${url.pathname}"`);
+  }
+  return getEncrypted(URL.parse(next, url)?.href ?? "", redirectsLeft - 1);
+}

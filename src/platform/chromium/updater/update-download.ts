@@ -1,0 +1,48 @@
+/** Loads an update into a file. What arrives must have exactly the signed length and content. */
+import { createHash } from "node:crypto";
+import { createWriteStream } from "node:fs";
+import { rm } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
+import { getEncrypted, UpdateError } from "./encrypted-request.ts";
+import type { OfferedUpdate } from "./update-feed.ts";
+
+const PROGRESS_EVERY_MS = 250;
+
+/** Replaces what an earlier run left in the file. After a failure there is none. */
+export async function downloadUpdate(
+  { url, size, sha256 }: OfferedUpdate,
+  file: string,
+  onProgress: (percent: number) => void,
+): Promise<void> {
+  const hash = createHash("sha256");
+  let received = 0;
+  let reportedAt = performance.now();
+  async function* check(chunks: AsyncIterable<Uint8Array>) {
+    for await (const chunk of chunks) {
+      received += chunk.length;
+      if (received > size) throw wasChanged();
+      hash.update(chunk);
+      if (performance.now() - reportedAt >= PROGRESS_EVERY_MS) {
+        reportedAt = performance.now();
+        onProgress((received / size) * 100);
+      }
+      yield chunk;
+    }
+    if (received !== size || hash.digest("hex") !== sha256) throw wasChanged();
+  }
+  await rm(file, { force: true });
+  try {
+    // Created by us alone: a link that somebody put there could lead the download elsewhere.
+    const target = createWriteStream(file, { flags: "wx", mode: 0o700, flush: true });
+    await pipeline(await getEncrypted(url), check, target);
+  } catch (cause) {
+    await rm(file, { force: true });
+    if (cause instanceof UpdateError) throw cause;
+    const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
+    const reason = isFull ? "There is no room for it on the disk." : "Please retry.";
+    throw new UpdateError(`The update could not be loaded. ${reason}`, { cause });
+  }
+}
+
+const wasChanged = () =>
+  new UpdateError("The update was changed on its way and has been deleted. Please retry.");

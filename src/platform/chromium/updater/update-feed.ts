@@ -1,0 +1,122 @@
+/**
+ * The update feed: one small record that names the newest version. Whoever releases signs it, so neither
+ * the server nor the road to it can offer anything else.
+ */
+import { createPublicKey, type KeyObject, verify } from "node:crypto";
+import { getEncrypted, UpdateError } from "./encrypted-request.ts";
+
+/** Where updates come from. */
+export interface UpdateFeedSettings {
+  readonly url: string;
+  /** The Ed25519 key of whoever releases: SPKI in base64. */
+  readonly publicKey: string;
+}
+
+/** The answer of the feed. The signature (base64) is that of the text's UTF-8 bytes. */
+export interface SignedUpdate {
+  readonly signed: string;
+  readonly signature: string;
+}
+
+/** What the signed text holds, as JSON. */
+export interface OfferedUpdate {
+  readonly version: string;
+  /** The system that it runs on, such as "linux-x64". */
+  readonly target: string;
+  readonly url: string;
+  /** Of the file, in hexadecimal digits. */
+  readonly sha256: string;
+  readonly size: number;
+}
+
+export interface UpdateFeed {
+  /** Gives the newest version for this system, unless the running one is as new. */
+  findUpdate(): Promise<OfferedUpdate | undefined>;
+}
+
+const MAX_ANSWER_BYTES = 64 * 1024;
+
+/** Fails when the settings are malformed. */
+export function createUpdateFeed(
+  settings: UpdateFeedSettings,
+  running: { readonly version: string; readonly target: string },
+): UpdateFeed {
+  if (URL.parse(settings.url)?.protocol !== "https:") {
+    throw new Error("The address of the update feed must begin with https:");
+  }
+  const publicKey = readPublicKey(settings.publicKey);
+  return {
+    async findUpdate() {
+      const signed = checkSignature(await readAnswer(settings.url), publicKey);
+      const update = parse(signed) as Partial<OfferedUpdate> | null;
+      return isUpdate(update) &&
+        update.target === running.target &&
+        isNewer(update.version, running.version)
+        ? update
+        : undefined;
+    },
+  };
+}
+
+/** Compares versions such as 1.2.3 and, before its release, 1.2.3-beta.4. */
+export function isNewer(version: string, than: string): boolean {
+  const [a, b] = [VERSION.exec(version), VERSION.exec(than)];
+  if (a === null || b === null) return false;
+  const order =
+    byNumber.compare(a[1]!, b[1]!) ||
+    Number(a[2] === undefined) - Number(b[2] === undefined) ||
+    byNumber.compare(a[2] ?? "", b[2] ?? "");
+  return order > 0;
+}
+const VERSION = /^(\d+\.\d+\.\d+)(?:-([\w.-]+))?$/;
+const byNumber = new Intl.Collator("en", { numeric: true });
+
+function readPublicKey(text: string): KeyObject {
+  const key = createPublicKey({ key: Buffer.from(text, "base64"), format: "der", type: "spki" });
+  if (key.asymmetricKeyType === "ed25519") return key;
+  throw new Error("The key of the update feed must be an Ed25519 key");
+}
+
+async function readAnswer(url: string): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of await getEncrypted(url)) {
+      size += chunk.length;
+      if (size > MAX_ANSWER_BYTES) throw notGenuine();
+      chunks.push(chunk);
+    }
+  } catch (cause) {
+    if (cause instanceof UpdateError) throw cause;
+    throw new UpdateError("The update server did not answer in full. Please retry.", { cause });
+  }
+  return Buffer.concat(chunks).toString();
+}
+
+/** Gives the signed text. Nothing of it is looked at before. */
+function checkSignature(answer: string, publicKey: KeyObject): string {
+  const { signed, signature } = Object(parse(answer)) as Partial<Record<string, unknown>>;
+  const isGenuine =
+    typeof signed === "string" &&
+    typeof signature === "string" &&
+    verify(null, Buffer.from(signed), publicKey, Buffer.from(signature, "base64"));
+  if (!isGenuine) throw notGenuine();
+  return signed;
+}
+
+const notGenuine = () =>
+  new UpdateError("The update server's answer is not signed by the maker of this application.");
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const isUpdate = (value: Partial<OfferedUpdate> | null | undefined): value is OfferedUpdate =>
+  typeof value?.version === "string" &&
+  typeof value.url === "string" &&
+  typeof value.sha256 === "string" &&
+  Number.isSafeInteger(value.size);

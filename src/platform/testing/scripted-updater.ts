@@ -1,0 +1,43 @@
+/** An update service that a test plays: it notes its calls, raises events when told, and can fail. */
+import type { Updater, UpdaterEvents } from "../desktop.ts";
+import { Listeners } from "../listeners.ts";
+
+type Call = "check" | "download" | "quitAndInstall";
+
+export interface ScriptedUpdater extends Updater {
+  readonly calls: readonly Call[];
+  readonly settings: Parameters<Updater["configure"]>[0] | undefined;
+  raise<E extends keyof UpdaterEvents>(event: E, value: UpdaterEvents[E]): void;
+  /** What a call does besides being noted: raise events, wait or fail. By default nothing. */
+  readonly behaviour: { [Name in Call]?: Updater[Name] };
+}
+
+export function createScriptedUpdater(behaviour: ScriptedUpdater["behaviour"] = {}) {
+  const events = new Listeners<UpdaterEvents>();
+  const calls: Call[] = [];
+  let settings: ScriptedUpdater["settings"];
+  const updater: ScriptedUpdater = {
+    configure: (given) => void (settings = given),
+    async check() {
+      calls.push("check");
+      await behaviour.check?.();
+    },
+    async download() {
+      calls.push("download");
+      await behaviour.download?.();
+    },
+    quitAndInstall() {
+      calls.push("quitAndInstall");
+      behaviour.quitAndInstall?.();
+    },
+    on: (event, listener) => events.on(event, listener),
+
+    calls,
+    get settings() {
+      return settings;
+    },
+    raise: (event, value) => events.emit(event, value),
+    behaviour,
+  };
+  return updater;
+}
