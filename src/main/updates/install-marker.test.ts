@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -57,6 +58,25 @@ describe("the launch after an installation", () => {
     });
     await expect.poll(() => existsSync(file)).toBe(false);
     expect(await consume("2.0")).toBeNull();
+  });
+
+  it.each([0, 1])("is held up by a marker only when the quit went well: code %i", async (code) => {
+    const module = JSON.stringify(new URL("install-marker.ts", import.meta.url));
+    const { status } = spawnSync(
+      process.execPath,
+      [
+        "--input-type=module",
+        "--eval",
+        `import { persistUpdateInstallMarker } from ${module};
+        const installation = { userDataPath: ${JSON.stringify(userDataPath)}, currentVersion: "1.0" };
+        const state = { status: "downloaded", version: "2.0", source: "manual", downloadedAt: 1 };
+        persistUpdateInstallMarker(installation, state, "app-quit");
+        if (${code}) throw new Error("crash");`,
+      ],
+      { stdio: "ignore" },
+    );
+    expect(status).toBe(code);
+    expect(existsSync(file)).toBe(code === 0);
   });
 
   it("reports another version at each start", async () => {

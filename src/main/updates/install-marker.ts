@@ -13,8 +13,13 @@ import {
   type DesktopUpdateState,
 } from "../../contract/desktop-contract/updates.ts";
 import { replaceFileSync } from "../../shared/replace-file.ts";
-import type { LaunchGuardDecision } from "../services.ts";
-import { type UpdatePhasePayload, updatePhaseTelemetryPayload } from "./update-phases.ts";
+import type { App } from "../../platform/desktop.ts";
+import type { InstallMarker, LaunchGuardDecision } from "../services.ts";
+import {
+  recordUpdatePhase,
+  type UpdatePhasePayload,
+  updatePhaseTelemetryPayload,
+} from "./update-phases.ts";
 import type { DesktopUpdateInstallTrigger } from "./update-state.ts";
 
 export const DesktopUpdateInstallMarker = Schema.Struct({
@@ -27,6 +32,20 @@ export const DesktopUpdateInstallMarker = Schema.Struct({
   expectationPresented: Schema.Boolean,
 });
 export type DesktopUpdateInstallMarker = typeof DesktopUpdateInstallMarker.Type;
+
+export function createInstallMarker({ folders, version }: App): InstallMarker {
+  const installation = { userDataPath: folders.userData, currentVersion: version };
+  return {
+    decideLaunch() {
+      const marker = readUpdateInstallMarkerSync(installation.userDataPath);
+      return decideUpdateLaunchGuard({ ...installation, marker, now: Date.now() });
+    },
+    async consume() {
+      const payload = await consumeUpdateInstallMarker({ ...installation, now: Date.now() });
+      if (payload !== null) recordUpdatePhase(payload);
+    },
+  };
+}
 
 /** The running version, and where it keeps its files. */
 export interface Installation {
@@ -125,6 +144,10 @@ export function persistUpdateInstallMarker(
   } catch (error) {
     console.warn("[updater] failed to persist install marker", error);
   }
+  // A process that crashes on its way out installs nothing, and the next launch must not wait for it.
+  process.once("exit", (code) => {
+    if (code !== 0) clearUpdateInstallMarker(userDataPath);
+  });
 }
 
 export function clearUpdateInstallMarker(userDataPath: string): void {

@@ -4,6 +4,7 @@ import type {
   DesktopUpdateRetryActionSchema,
   DesktopUpdateState,
 } from "../../contract/desktop-contract/updates.ts";
+import { captureDesktopEvent } from "../analytics.ts";
 import type {
   DesktopUpdateEvent,
   DesktopUpdateInstallTrigger,
@@ -102,12 +103,9 @@ export function updatePhaseTelemetryPayload(facts: {
   };
 }
 
-/** Sends an event to the product's analytics. */
-export type CaptureEvent = (event: string, properties: object) => Promise<unknown>;
-
-export function recordUpdatePhase(payload: UpdatePhasePayload, capture: CaptureEvent): void {
+export function recordUpdatePhase(payload: UpdatePhasePayload): void {
   console.log("[desktop-update] phase", payload);
-  capture("desktop_update_phase", payload).catch((error: unknown) => {
+  captureDesktopEvent("desktop_update_phase", payload).catch((error: unknown) => {
     console.warn("[desktop-update] failed to capture phase", error);
   });
 }

@@ -5,15 +5,24 @@ import type { DesktopUpdateState } from "../../contract/desktop-contract/updates
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import { createScriptedUpdater } from "../../platform/testing/scripted-updater.ts";
 import { disposeDesktopRpcServer, startDesktopRpcServer } from "../rpc-port/server.ts";
-import type { AgentServer } from "../services.ts";
+import type { AgentServer, Reports } from "../services.ts";
 import type { ShellSettings } from "../shell-settings.ts";
 import { createShellState } from "../shell-state.ts";
 import { registerUpdateChannels } from "./update-channels.ts";
 import { createDesktopUpdater } from "./updater-service.ts";
 
-beforeEach(() => void vi.useFakeTimers());
+/** As the log names them. */
+const phases: string[] = [];
+beforeEach(() => {
+  phases.length = 0;
+  vi.useFakeTimers();
+  vi.spyOn(console, "log").mockImplementation((text, payload) => {
+    if (text === "[desktop-update] phase") phases.push(payload.phase);
+  });
+});
 afterEach(async () => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   await disposeDesktopRpcServer();
 });
 
@@ -34,14 +43,14 @@ async function start({ platform = "linux" as NodeJS.Platform, streamingTurns = 0
       steps.push(`flush within ${timeoutMs}, marker: ${existsSync(markerFile)}`);
     },
   };
-  const phases: unknown[] = [];
-  const capture = async (_: string, properties: object) => {
-    phases.push((properties as { phase: string }).phase);
-  };
-  const shell = createShellState(desktop, { platform } as ShellSettings, {
-    agentServer: async () => agentServer as AgentServer,
-    updater: () => createDesktopUpdater(shell, capture),
-  });
+  const settings = { platform } as ShellSettings;
+  const shell = createShellState(
+    { desktop, settings, reports: {} as Reports },
+    {
+      agentServer: async () => agentServer as AgentServer,
+      updater: createDesktopUpdater,
+    },
+  );
   await shell.services.agentServer.load();
   registerUpdateChannels(shell);
   const page = await desktop.openPage("http://localhost:5173/");
@@ -60,7 +69,6 @@ async function start({ platform = "linux" as NodeJS.Platform, streamingTurns = 0
     updater,
     shell,
     service,
-    phases,
     steps,
     ask: (request: string) => page.bridge.invoke(`desktop:${request}`),
     shown: () =>
@@ -74,7 +82,7 @@ const loaded = { status: "downloaded", version: "2.0.0", installPlan: "prompt" }
 
 describe("an update", () => {
   it("is found, loaded and installed, and the window sees each step", async () => {
-    const { desktop, updater, ask, shown, marker, phases } = await start();
+    const { desktop, updater, ask, shown, marker } = await start();
     expect(updater.settings).toEqual({
       downloadAutomatically: false,
       installOnQuit: true,
@@ -108,7 +116,7 @@ describe("an update", () => {
   });
 
   it("asks once before it interrupts an answer, and saves the answer before anything else", async () => {
-    const { desktop, updater, ask, steps, marker, phases } = await start({ streamingTurns: 1 });
+    const { desktop, updater, ask, steps, marker } = await start({ streamingTurns: 1 });
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
     desktop.dialogs.answer(0);
@@ -192,7 +200,7 @@ describe("an installation that fails", () => {
   });
 
   it("as the very last step of a quit leaves no marker either", async () => {
-    const { updater, shell, service, ask, marker, phases } = await start();
+    const { updater, shell, service, ask, marker } = await start();
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
     shell.isQuitting = true;
@@ -207,7 +215,7 @@ describe("an installation that fails", () => {
 
 describe("a quit with a loaded update", () => {
   it("is left to the updater, which asks no further question", async () => {
-    const { updater, shell, service, ask, marker, phases } = await start();
+    const { updater, shell, service, ask, marker } = await start();
     expect(service.handOffQuit(service.getState())).toBe(false);
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);

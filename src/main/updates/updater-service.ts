@@ -24,7 +24,6 @@ import {
   mirrorDesktopUpdateFailure,
 } from "./update-dispatch.ts";
 import {
-  type CaptureEvent,
   type DesktopUpdatePhase,
   handoffPhase,
   recordUpdatePhase,
@@ -42,12 +41,9 @@ const FIRST_CHECK_AFTER = "5 seconds";
 const CHECK_EVERY = "4 hours";
 
 /** Builds the service. Where that fails, as before the RPC server runs, the next call tries again. */
-export async function createDesktopUpdater(
-  shell: ShellState,
-  capture: CaptureEvent,
-): Promise<Updater> {
+export async function createDesktopUpdater(shell: ShellState): Promise<Updater> {
   const runtime = ManagedRuntime.make(
-    DesktopUpdaterService.layer(shell, capture).pipe(
+    DesktopUpdaterService.layer(shell).pipe(
       Layer.provide(DesktopUpdatePublisher.layer),
       Layer.provideMerge(layerConsoleLogger),
     ),
@@ -103,11 +99,10 @@ export class DesktopUpdaterService extends Context.Tag("kelto/DesktopUpdaterBoun
     readonly start: Effect.Effect<void, DesktopUpdaterError>;
   }
 >() {
-  static readonly layer = (shell: ShellState, capture: CaptureEvent) =>
-    Layer.scoped(this, makeService(shell, capture));
+  static readonly layer = (shell: ShellState) => Layer.scoped(this, makeService(shell));
 }
 
-const makeService = (shell: ShellState, capture: CaptureEvent) =>
+const makeService = (shell: ShellState) =>
   Effect.gen(function* () {
     const { publish } = yield* DesktopUpdatePublisher;
     const scope = yield* Effect.scope;
@@ -120,7 +115,7 @@ const makeService = (shell: ShellState, capture: CaptureEvent) =>
 
     const recordPhase = (phase: DesktopUpdatePhase | undefined) => {
       if (phase === undefined) return;
-      recordUpdatePhase(updatePhaseTelemetryPayload({ phase, currentVersion }), capture);
+      recordUpdatePhase(updatePhaseTelemetryPayload({ phase, currentVersion }));
     };
 
     const host: DesktopUpdateHost = {
