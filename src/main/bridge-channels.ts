@@ -7,6 +7,7 @@ import { createPickedFolders } from "./imports/picked-folders.ts";
 import { registerLocalCacheChannels } from "./local-cache-reads.ts";
 import { registerRepoArchiveChannels } from "./repo-archives/archive-channels.ts";
 import type { ShellState } from "./shell-state.ts";
+import { registerUpdateChannels } from "./updates/update-channels.ts";
 
 export function registerBridgeChannels(shell: ShellState): void {
   const { app, pageChannels, secretStorage } = shell.desktop;
@@ -18,4 +19,5 @@ export function registerBridgeChannels(shell: ShellState): void {
   registerLocalCacheChannels(pageChannels, userDataFolder);
   registerAppChannels(shell);
   registerRepoArchiveChannels(pageChannels, picked);
+  registerUpdateChannels(shell);
 }

@@ -21,9 +21,18 @@ const desktop = createChromiumDesktop({
   version: buildSettings.version,
   isPackaged: buildSettings.isPackaged,
   backgroundColor: "#0a0a0a",
+  updateFeed: buildSettings.updateFeed,
 });
 
 const loaders: ServiceLoaders = {
+  installMarker: async () => {
+    const { createInstallMarker } = await import("./updates/install-marker.ts");
+    return createInstallMarker(desktop.app);
+  },
+  updater: async (shell) => {
+    const { createDesktopUpdater } = await import("./updates/updater-service.ts");
+    return createDesktopUpdater(shell);
+  },
   rpcServer: async (shell) => {
     const [server, { createRpcServices }] = await Promise.all([
       import("./rpc-port/server.ts"),

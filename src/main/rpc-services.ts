@@ -5,7 +5,7 @@ import { readLocalCacheFile } from "./local-cache-reads.ts";
 import { showDesktopNotification } from "./notifications.ts";
 import type { DesktopRpcServices } from "./rpc-port/operations.ts";
 import type { ShellState } from "./shell-state.ts";
-import { IDLE_UPDATE_STATE } from "./updates/update-hub.ts";
+import { IDLE_UPDATE_STATE } from "./updates/update-state.ts";
 
 export function createRpcServices(shell: ShellState): DesktopRpcServices {
   const { desktop, services } = shell;

@@ -61,6 +61,7 @@ const updater =
   async (): Promise<Updater> => ({
     ...(await host("updater")()),
     getState: () => state,
+    dispatch: async () => state,
     mirrorFailure: async (error) => void calls.push(`mirror ${String(error)}`),
     cancelInstall: note("cancel install", undefined),
     persistMarkerForQuit: ({ status }) => void calls.push(`marker ${status}`),

@@ -5,7 +5,7 @@ import type { DesktopUpdateState } from "../../contract/desktop-contract/updates
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import { createScriptedUpdater } from "../../platform/testing/scripted-updater.ts";
 import { disposeDesktopRpcServer, startDesktopRpcServer } from "../rpc-port/server.ts";
-import type { AgentServer, Reports } from "../services.ts";
+import type { AgentServer } from "../services.ts";
 import type { ShellSettings } from "../shell-settings.ts";
 import { createShellState } from "../shell-state.ts";
 import { registerUpdateChannels } from "./update-channels.ts";
@@ -45,7 +45,7 @@ async function start({ platform = "linux" as NodeJS.Platform, streamingTurns = 0
   };
   const settings = { platform } as ShellSettings;
   const shell = createShellState(
-    { desktop, settings, reports: {} as Reports },
+    { desktop, settings },
     {
       agentServer: async () => agentServer as AgentServer,
       updater: createDesktopUpdater,
