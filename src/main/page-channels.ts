@@ -14,17 +14,18 @@ export const NoPayload = Schema.Undefined;
 
 /**
  * Answers one request channel. The answer may be a promise or an effect; a failure reaches the page
- * with its own message. A payload that does not decode fails the call, with every failing path.
+ * with its own message. A payload that does not decode fails the call, with every failing path. Only
+ * the first value is decoded: the few channels with further ones get these as they came.
  */
 export function handleRequest<Payload, Sent>(
   channels: PageChannels,
   name: keyof typeof DesktopInvokeChannels,
   payloadSchema: Schema.Schema<Payload, Sent>,
-  answer: (payload: Payload, sender: Sender) => unknown,
+  answer: (payload: Payload, sender: Sender, ...further: readonly unknown[]) => unknown,
 ): Stop {
   const decode = Schema.decodeUnknownSync(payloadSchema, { errors: "all" });
-  return channels.handle(DesktopInvokeChannels[name], async (sender, payload) => {
-    const answered = answer(decode(payload), sender);
+  return channels.handle(DesktopInvokeChannels[name], async (sender, payload, ...further) => {
+    const answered = answer(decode(payload), sender, ...further);
     return Effect.isEffect(answered)
       ? await Effect.runPromise(answered as Effect.Effect<unknown, unknown>)
       : await answered;

@@ -142,15 +142,14 @@ const make = Effect.gen(function* () {
     Effect.fnUntraced(function* (writeRequest) {
       const dispatchOne = Effect.gen(function* () {
         const { clientId, message } = yield* Queue.take(inbound);
-        if (current?.clientId !== clientId) return;
+        const connection = current;
+        if (connection?.clientId !== clientId) return;
         const id = message._tag === "Request" ? message.id : undefined;
         const handedOver = yield* writeRequest(clientId, message).pipe(
           Effect.provideService(SourceRequestId, id),
           Effect.exit, // the server may interrupt this message; the next one must go on
         );
-        if (Exit.isFailure(handedOver) && id !== undefined && current.clientId === clientId) {
-          current.inFlight.delete(id);
-        }
+        if (Exit.isFailure(handedOver) && id !== undefined) connection.inFlight.delete(id);
       });
       yield* Effect.forkScoped(Effect.forever(dispatchOne));
       yield* Effect.forkScoped(
