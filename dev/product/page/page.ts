@@ -2,6 +2,7 @@
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { aboutPanel } from "./about-panel.ts";
 import { panel } from "./elements.ts";
+import { portPanel } from "./port-panel.ts";
 import { obeyTests } from "./remote.ts";
 import { signInPanel } from "./sign-in-panel.ts";
 
@@ -15,7 +16,7 @@ document
   .append(
     ...(halvex === undefined
       ? [panel("No desktop", "This page runs in a browser. Open it with npm start.")]
-      : [aboutPanel(halvex.desktop), signInPanel(halvex.desktop)]),
+      : [aboutPanel, signInPanel, portPanel].map((show) => show(halvex.desktop))),
   );
 
 if (OBEYS_TESTS) void obeyTests(halvex?.desktop);

@@ -1,0 +1,70 @@
+import { Duration, Effect, Stream } from "effect";
+import type { DesktopUpdateState } from "../../../src/contract/desktop-contract/updates.ts";
+import {
+  connectToDesktopRpc,
+  takeRpcPort,
+} from "../../../src/main/rpc-port/testing/page-client.ts";
+import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
+import { element, panel } from "./elements.ts";
+
+/** Watches the updates over the document's own message port, for as long as the port lives. */
+export function portPanel(desktop: DesktopApi): HTMLElement {
+  const update = element("dd", { id: "update-state" }, "…");
+  const speed = element("dd", { id: "port-speed" }, "…");
+  const check = element(
+    "button",
+    { onclick: () => void desktop.checkForUpdates() },
+    "Look for updates",
+  );
+  const install = element(
+    "button",
+    { hidden: true, onclick: () => void desktop.installUpdate() },
+    "Install now",
+  );
+
+  const watch = Effect.gen(function* () {
+    const port = yield* Effect.promise(() => takeRpcPort(desktop));
+    const client = yield* connectToDesktopRpc(port);
+    const { capabilities } = yield* client.GetBridgeMeta();
+    const [time] = yield* Effect.timed(client.GetInfo());
+    speed.textContent = `${capabilities.length} operations, ${Duration.toMillis(time).toFixed(1)} ms for a call`;
+    yield* Stream.runForEach(client.WatchUpdateState(), (state) =>
+      Effect.sync(() => {
+        update.textContent = describe(state);
+        install.hidden = state.status !== "downloaded";
+      }),
+    );
+  });
+  Effect.runPromise(Effect.scoped(watch)).catch((error: unknown) => {
+    update.textContent = error instanceof Error ? error.message : String(error);
+  });
+
+  return panel(
+    "Live from the desktop",
+    "Over a message port that belongs to this page alone.",
+    element("dl", {}, element("dt", {}, "Updates"), update, element("dt", {}, "Port"), speed),
+    check,
+    install,
+  );
+}
+
+function describe(state: DesktopUpdateState): string {
+  switch (state.status) {
+    case "idle":
+      return state.checkedAt === null
+        ? "Not looked for yet"
+        : `Up to date at ${new Date(state.checkedAt).toLocaleTimeString()}`;
+    case "checking":
+      return "Looking for a new version …";
+    case "available":
+      return `Version ${state.version} is there`;
+    case "downloading":
+      return `Loading version ${state.version} … ${Math.round(state.progressPercent ?? 0)} %`;
+    case "downloaded":
+      return `Version ${state.version} is ready`;
+    case "installing":
+      return `Installing version ${state.version} …`;
+    case "error":
+      return state.message;
+  }
+}
