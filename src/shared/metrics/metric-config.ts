@@ -13,11 +13,34 @@ import {
   METRIC_TIME_GRAINS,
   MetricYAxisFormat,
   isCanonicalUtcTimestamp,
-  metricSourceRevision,
 } from "./metric-values.ts";
 
 const aggregation = z.enum(METRIC_AGGREGATIONS);
 const timeGrain = z.enum(METRIC_TIME_GRAINS);
+
+/** The same record as `MetricSourceRevisionSchema`. */
+const metricSourceRevision = z.discriminatedUnion("type", [
+  z.object({ type: z.literal("query_node"), nodeVersionId: z.string().min(1) }),
+  z.object({
+    type: z.literal("dataset"),
+    documentationSnapshotId: z.string().min(1),
+    execution: z.discriminatedUnion("type", [
+      z.object({
+        type: z.literal("warehouse_relation"),
+        analyticalDatabaseConfigId: z.string().min(1),
+        relationName: z.string().min(1),
+      }),
+      z.object({
+        type: z.literal("managed_materialization"),
+        managedDatasetId: z.string().min(1),
+        materializationId: z.string().min(1),
+        materializationVersion: z.int().positive(),
+        definitionNodeVersionId: z.string().min(1),
+        schemaHash: z.string().min(1).nullable(),
+      }),
+    ]),
+  }),
+]);
 
 export const MetricEvaluationWindow = z.object({
   type: z.literal("utc_inclusive_dates"),

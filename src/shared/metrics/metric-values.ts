@@ -1,10 +1,10 @@
 /**
  * The value types of metrics: dates, time grains, formats and the pinned revision of a source. The
  * schemas here are Effect schemas, of which other records are built. The metric configuration is a
- * zod record on the same lists and tests.
+ * zod record on the same lists and tests; zod stays out of this file, because loading it would take
+ * longer than all that needs these types.
  */
 import { Schema } from "effect";
-import { z } from "zod";
 
 export const METRIC_AGGREGATIONS = ["sum", "avg", "count", "count_distinct", "min", "max"] as const;
 
@@ -57,7 +57,7 @@ export const IanaTimeZone = Schema.String.pipe(
   Schema.filter(isTimeZone, { identifier: "IanaTimeZone", message: () => TIME_ZONE_MESSAGE }),
 );
 
-/** The pinned revision of a metric's source; the same record in both libraries. */
+/** The pinned revision of a metric's source. The metric configuration holds the same record. */
 export const MetricSourceRevisionSchema = Schema.Union(
   Schema.Struct({
     type: Schema.Literal("query_node"),
@@ -84,29 +84,6 @@ export const MetricSourceRevisionSchema = Schema.Union(
   }),
 );
 export type MetricSourceRevision = typeof MetricSourceRevisionSchema.Type;
-
-export const metricSourceRevision = z.discriminatedUnion("type", [
-  z.object({ type: z.literal("query_node"), nodeVersionId: z.string().min(1) }),
-  z.object({
-    type: z.literal("dataset"),
-    documentationSnapshotId: z.string().min(1),
-    execution: z.discriminatedUnion("type", [
-      z.object({
-        type: z.literal("warehouse_relation"),
-        analyticalDatabaseConfigId: z.string().min(1),
-        relationName: z.string().min(1),
-      }),
-      z.object({
-        type: z.literal("managed_materialization"),
-        managedDatasetId: z.string().min(1),
-        materializationId: z.string().min(1),
-        materializationVersion: z.int().positive(),
-        definitionNodeVersionId: z.string().min(1),
-        schemaHash: z.string().min(1).nullable(),
-      }),
-    ]),
-  }),
-]);
 
 export function isCanonicalDate(text: string): boolean {
   return /^\d{4}-\d{2}-\d{2}$/.test(text) && isCanonicalUtcTimestamp(`${text}T00:00:00.000Z`);
