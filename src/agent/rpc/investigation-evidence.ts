@@ -364,7 +364,7 @@ export type ReportedInvestigationEvidencePlan = typeof ReportedInvestigationEvid
 export const InvestigationFollowUp = Schema.Struct({
   measurementIds: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(4)),
   questions: list(
-    Schema.Struct({ question: investigationText(280), nextTest: investigationText(300) }),
+    Schema.Struct({ question: investigationText(280), nextTest: InvestigationText }),
   ).pipe(Schema.minItems(1), Schema.maxItems(4)),
   nextStep: Schema.Struct({
     trigger: Trigger,

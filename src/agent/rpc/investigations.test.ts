@@ -74,7 +74,7 @@ describe("investigation records", () => {
   const next = { trigger: "scheduled", test: "t", reviewAt: "2026-03-01", requestedResult: stored };
   const followUp = {
     measurementIds: ["m"],
-    questions: [{ question: "q", nextTest: "t" }],
+    questions: [{ question: "q", nextTest: "t".repeat(301) }],
     nextStep: next,
   };
   const NEXT_STEP_RULE =
