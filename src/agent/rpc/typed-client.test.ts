@@ -238,12 +238,14 @@ describe("replies that no sound service gives", () => {
     expect(await other).toEqual(INTEGRATIONS);
   });
 
-  it("an HTTP error is logged, and its body counts all the same", async () => {
+  it("an HTTP error is logged without the token, and its body counts all the same", async () => {
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const { credentials } = await serveReplies(({ id, tag }, response) => {
       response.statusCode = 502;
       response.end(
-        tag === "GetActiveIntegrations" ? JSON.stringify([success(id)]) : "x".repeat(2_000),
+        tag === "GetActiveIntegrations"
+          ? JSON.stringify([success(id)])
+          : `Refused ${TOKEN} ${"x".repeat(2_000)}`,
       );
     });
     expect(await activeIntegrations(credentials)).toEqual(INTEGRATIONS);
@@ -251,7 +253,7 @@ describe("replies that no sound service gives", () => {
     expect(log).toHaveBeenLastCalledWith("[RPC Protocol] HTTP error response", {
       status: 502,
       url: `${credentials.serverUrl}/api/agent/rpc`,
-      body: "x".repeat(1_000),
+      body: `Refused [token] ${"x".repeat(984)}`,
     });
   });
 

@@ -150,7 +150,8 @@ async function logHttpError(
   reading: Promise<string>,
   request: RequestEncoded,
 ): Promise<void> {
-  const [, token = ""] = request.headers.find(([name]) => name === "authorization") ?? [];
+  const [, credential = ""] = request.headers.find(([name]) => name === "authorization") ?? [];
+  const token = credential.replace(/^Bearer /, "");
   const body = await reading.then(
     (text) => replyExcerpt(text, LOGGED_BODY_LENGTH, token),
     () => "[unable to read response body]",
