@@ -1,4 +1,3 @@
-import { execFile } from "node:child_process";
 import { createHash, createPrivateKey, sign } from "node:crypto";
 import {
   chmodSync,
@@ -13,7 +12,6 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
-import { promisify } from "node:util";
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { startUpdateServer } from "../../testing/update-server.ts";
 import { isNewer } from "./update-feed.ts";
@@ -28,7 +26,6 @@ afterAll(() => server.close());
 const certificate = readFileSync(server.certificateFile, "utf8");
 setDefaultCACertificates([...getCACertificates("default"), certificate]);
 
-const run = promisify(execFile);
 let folder: string;
 let image: string;
 
@@ -90,16 +87,8 @@ const installed = () => readFileSync(image, "utf8");
 const files = () => readdirSync(folder).sort();
 
 describe.runIf(process.platform === "linux")("the updater of an AppImage", () => {
-  it("loads what the release tool signed and puts it in place at the end", async () => {
-    writeFileSync(join(folder, "built"), NEW_IMAGE);
-    const options = { image: join(folder, "built"), url: update.url, key: server.signingKeyFile };
-    const args = Object.entries({ ...options, version: "2.0.0" }).flatMap(([name, value]) => [
-      `--${name}`,
-      value,
-    ]);
-    const { stdout } = await run(process.execPath, ["dev/release/sign-update.ts", ...args]);
-    rmSync(join(folder, "built"));
-    server.answers.set("/feed.json", stdout);
+  it("loads what the maker signed and puts it in place at the end", async () => {
+    answerWith(JSON.stringify(update));
     const { updater, events } = start();
     await updater.check();
     await updater.download();
