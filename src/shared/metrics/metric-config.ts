@@ -293,32 +293,36 @@ function checkRecordRules(config: Fields, context: z.RefinementCtx): void {
   const hasTrailingView = views.some((view) => view.startsWith("trailing_"));
   const canTrail = ["sum", "count", "count_distinct"].includes(aggregation);
 
-  const require = (isKept: boolean, message: string, path: string[] = []) => {
+  const rule = (isKept: boolean, message: string, path: string[] = []) => {
     if (!isKept) {
       context.addIssue({ code: "custom", path, message });
     }
   };
-  require(labelsNameDimensions(config), DIMENSION_LABELS_MESSAGE, ["dimensionLabels"]);
-  require(valueColumn !== null ||
-    aggregation === "count" ||
-    aggregation ===
-      "count_distinct", "Value column is required for sum, avg, min, and max aggregations");
-  require(countsSomething(config), COUNT_DISTINCT_MESSAGE);
-  require(config.source !== undefined, "Metric config requires a source");
-  require(ratioIsComputed(config), DENOMINATOR_MESSAGE);
-  require(defaultGrain === undefined ||
-    grains.includes(defaultGrain), "Default output grain must be one of the enabled intervals");
-  require(defaultView === undefined ||
-    views.includes(
-      defaultView,
-    ), "Default calculation view must be one of the enabled calculation views");
-  require(defaultGrain === undefined ||
-    defaultView ===
-      undefined, "Default interval and default calculation view cannot both be derived");
-  require(!hasTrailingView ||
-    canTrail, "Trailing calculation views do not support avg aggregation");
-  require(!hasTrailingView ||
-    config.denominatorColumn === null, "Trailing calculation views do not support ratio metrics");
+  rule(labelsNameDimensions(config), DIMENSION_LABELS_MESSAGE, ["dimensionLabels"]);
+  rule(
+    valueColumn !== null || ["count", "count_distinct"].includes(aggregation),
+    "Value column is required for sum, avg, min, and max aggregations",
+  );
+  rule(countsSomething(config), COUNT_DISTINCT_MESSAGE);
+  rule(config.source !== undefined, "Metric config requires a source");
+  rule(ratioIsComputed(config), DENOMINATOR_MESSAGE);
+  rule(
+    defaultGrain === undefined || grains.includes(defaultGrain),
+    "Default output grain must be one of the enabled intervals",
+  );
+  rule(
+    defaultView === undefined || views.includes(defaultView),
+    "Default calculation view must be one of the enabled calculation views",
+  );
+  rule(
+    defaultGrain === undefined || defaultView === undefined,
+    "Default interval and default calculation view cannot both be derived",
+  );
+  rule(!hasTrailingView || canTrail, "Trailing calculation views do not support avg aggregation");
+  rule(
+    !hasTrailingView || config.denominatorColumn === null,
+    "Trailing calculation views do not support ratio metrics",
+  );
 }
 
 export const DIMENSION_LABELS_MESSAGE = "Dimension label keys must reference configured dimensions";

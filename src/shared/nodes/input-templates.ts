@@ -3,7 +3,7 @@
  * template becomes the value itself, so numbers and lists keep their type.
  */
 import { Either, Schema } from "effect";
-import { isPlainRecord } from "../untyped-values.ts";
+import { isObjectRecord, isPlainRecord } from "../untyped-values.ts";
 import type { NodeSpec } from "./node-spec.ts";
 import type { ParameterValues } from "./sql-parameters.ts";
 
@@ -68,7 +68,7 @@ export function inputTemplateNames(input: unknown): string[] {
       for (const [, name] of value.matchAll(TEMPLATE)) {
         names.add(name!);
       }
-    } else if (typeof value === "object" && value !== null) {
+    } else if (isObjectRecord(value)) {
       Object.values(value).forEach(collect);
     }
   };

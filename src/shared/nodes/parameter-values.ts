@@ -67,10 +67,14 @@ export function resolveNodeParameterValues(request: {
   const { spec, parameterValues = {} } = request;
   const resolvedParameterValues = { ...parameterValues };
   if (TAKES_PARAMETERS.has(spec.kind) && Array.isArray(spec.inputs)) {
-    // All lookups read the values as supplied, so that no input sees what another one wrote.
-    const readScope = { ...parameterValues };
     for (const nodeInput of spec.inputs.filter(isNodeInput)) {
-      resolveInputParameterValue({ ...request, nodeInput, resolvedParameterValues, readScope });
+      resolveInputParameterValue({
+        ...request,
+        nodeInput,
+        resolvedParameterValues,
+        // As supplied, so that no input sees what another one wrote.
+        readScope: parameterValues,
+      });
     }
   }
   return resolvedParameterValues;
