@@ -22,6 +22,11 @@ it.each<[string, object, object]>([
     { dependsOn: ["X", "A", 1, 1], ...spec, inputs },
   ],
   [
+    "repeats in a new list what the inputs repeat",
+    { ...spec, inputs: [plain, plain] },
+    { ...spec, inputs: [], dependsOn: ["A", "A"] },
+  ],
+  [
     "leaves no empty list",
     { ...spec, inputs: [mapped], dependsOn: [] },
     { ...spec, inputs: [mapped] },

@@ -17,8 +17,8 @@ export function normalizeWarehouseQueryDependencies<Spec>(spec: Spec): Spec {
   }
   const code = typeof spec["code"] === "string" ? spec["code"] : "";
   const inputs: unknown[] = Array.isArray(spec["inputs"]) ? spec["inputs"] : [];
-  const dependsOn = spec["dependsOn"] ?? [];
-  if (!Array.isArray(dependsOn)) {
+  const dependsOn = spec["dependsOn"] ?? undefined;
+  if (dependsOn !== undefined && !Array.isArray(dependsOn)) {
     return { ...spec, inputs };
   }
   const [staying, moved]: [unknown[], string[]] = [[], []];
@@ -29,14 +29,17 @@ export function normalizeWarehouseQueryDependencies<Spec>(spec: Spec): Spec {
       staying.push(input);
     }
   }
-  const merged = [...dependsOn, ...moved].filter(
-    (id, index, ids) => typeof id !== "string" || ids.indexOf(id) === index,
-  );
+  // Content hashes count each entry, and only a list that was there already loses its repeats.
+  const merged = dependsOn ? withoutRepeatedTexts([...dependsOn, ...moved]) : moved;
   const normalized: Record<string, unknown> = { ...spec, inputs: staying, dependsOn: merged };
   if (merged.length === 0) {
     delete normalized["dependsOn"];
   }
   return normalized as Spec;
+}
+
+function withoutRepeatedTexts(ids: readonly unknown[]): unknown[] {
+  return ids.filter((id, index) => typeof id !== "string" || ids.indexOf(id) === index);
 }
 
 function isUsed(input: { nodeId: string; paramMapping?: unknown }, code: string): boolean {
