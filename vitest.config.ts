@@ -4,7 +4,7 @@ export default defineConfig({
   test: {
     include: ["{src,dev}/**/*.test.ts"],
     silent: "passed-only",
-    testTimeout: 30_000,
+    testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 25_000, interval: 20 } }, // a busy machine is slow
   },

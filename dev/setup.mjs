@@ -21,6 +21,17 @@ const SYSTEM_PACKAGES = {
   zip: "zip",
 };
 
+/** @type {Record<ReturnType<typeof systemId>, string>} */
+const HOW_TO_INSTALL = {
+  debian: "Type: sudo apt-get install chromium",
+  ubuntu:
+    "Install Google Chrome from https://www.google.com/chrome (the package chromium is a snap).",
+  darwin: "Type: brew install --cask google-chrome",
+  fedora: "Type: sudo dnf install chromium",
+  arch: "Type: sudo pacman -S chromium",
+  other: "Install one with your system's package manager, or name it in KELTO_BROWSER.",
+};
+
 installPackages();
 provideBrowser();
 
@@ -57,6 +68,11 @@ function provideBrowser() {
     .map(([name]) => name);
   const hasBrowser = findBrowser() !== undefined;
   if (hasBrowser && missing.length === 0) return;
+  const chosen = process.env["KELTO_BROWSER"];
+  if (!hasBrowser && chosen) {
+    console.error(`KELTO_BROWSER names no browser that answers: ${chosen}`);
+    process.exit(1);
+  }
 
   const system = systemId();
   if (system === "debian" || (system === "ubuntu" && hasBrowser)) {
@@ -76,17 +92,6 @@ function provideBrowser() {
   console.error(`Kelto needs an installed Chromium or Chrome. ${HOW_TO_INSTALL[system]}`);
   process.exit(1);
 }
-
-/** @type {Record<ReturnType<typeof systemId>, string>} */
-const HOW_TO_INSTALL = {
-  debian: "Type: sudo apt-get install chromium",
-  ubuntu:
-    "Install Google Chrome from https://www.google.com/chrome (the package chromium is a snap).",
-  darwin: "Type: brew install --cask google-chrome",
-  fedora: "Type: sudo dnf install chromium",
-  arch: "Type: sudo pacman -S chromium",
-  other: "Install one with your system's package manager, or name it in KELTO_BROWSER.",
-};
 
 function systemId() {
   if (process.platform === "darwin") return "darwin";
