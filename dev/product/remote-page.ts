@@ -39,12 +39,15 @@ export function createRemotePage(): RemotePage {
           response.once("close", resolve);
         });
       }
-      if (!response.closed) response.end(String(queued.shift()));
+      if (!response.closed) response.end(String(queued[0]));
       return true;
     }
-    const task = tasks[Number.parseInt(name ?? "", 10)];
+    const number = Number.parseInt(name ?? "", 10);
+    const task = tasks[number];
     if (task === undefined) return false;
     if (request.method === "GET") {
+      // Only now is it certain that the page lives: one that has just ended may have been answered above.
+      if (queued[0] === number) queued.shift();
       response.writeHead(200, { "content-type": "text/javascript" }).end(task.script);
       return true;
     }
