@@ -8,6 +8,7 @@ import { agentRpcRoute } from "./product/agent-rpc.ts";
 import { startEntryPage } from "./product/entry-page.ts";
 import { startProduct } from "./product/server.ts";
 import { signInRoute } from "./product/sign-in.ts";
+import { uploadsRoute } from "./product/uploads.ts";
 
 const port = Number(process.env["VITE_PORT"] ?? 5173);
 const withProduct = !process.argv.includes("--without-product");
@@ -21,7 +22,9 @@ if (process.platform === "linux" && !process.env["DISPLAY"] && !process.env["WAY
 const entryPage = await startEntryPage(`http://localhost:${port}/`);
 const [script, product] = await Promise.all([
   buildDesktop({ devEntryPort: entryPage.port }),
-  withProduct ? startProduct({ port, routes: [signInRoute(), agentRpcRoute()] }) : undefined,
+  withProduct
+    ? startProduct({ port, routes: [signInRoute(), agentRpcRoute(), uploadsRoute(new Map())] })
+    : undefined,
 ]);
 const desktop = spawn(process.execPath, [script], { stdio: "inherit" });
 
