@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import ignore from "ignore";
+import { readIgnoreRules } from "./archive.ts";
 import { listRepoArchiveFiles } from "./archive-files.ts";
 
 const FOLDERS = 600;
@@ -17,7 +17,8 @@ try {
     for (let file = 0; file < FILES_PER_FOLDER; file += 1)
       writeFileSync(join(path, `${file}.ts`), "");
   }
-  const matcher = ignore().add(["node_modules", "dist", "*.log", "/coverage"]);
+  writeFileSync(join(root, ".gitignore"), "*.log\n/coverage/\n.env*\n!.env.example\n");
+  const matcher = await readIgnoreRules(root);
   const startedAt = performance.now();
   const files = listRepoArchiveFiles(root, "", matcher);
   const ms = performance.now() - startedAt;
