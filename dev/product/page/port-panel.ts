@@ -21,6 +21,11 @@ export function portPanel(desktop: DesktopApi): HTMLElement {
     { hidden: true, onclick: () => void desktop.installUpdate() },
     "Install now",
   );
+  const retry = element(
+    "button",
+    { hidden: true, onclick: () => void desktop.retryUpdate() },
+    "Try again",
+  );
 
   const watch = Effect.gen(function* () {
     const port = yield* Effect.promise(() => takeRpcPort(desktop));
@@ -32,6 +37,7 @@ export function portPanel(desktop: DesktopApi): HTMLElement {
       Effect.sync(() => {
         update.textContent = describe(state);
         install.hidden = state.status !== "downloaded";
+        retry.hidden = state.status !== "error";
       }),
     );
   });
@@ -45,6 +51,7 @@ export function portPanel(desktop: DesktopApi): HTMLElement {
     element("dl", {}, element("dt", {}, "Updates"), update, element("dt", {}, "Port"), speed),
     check,
     install,
+    retry,
   );
 }
 

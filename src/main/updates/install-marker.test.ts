@@ -60,23 +60,23 @@ describe("the launch after an installation", () => {
     expect(await consume("2.0")).toBeNull();
   });
 
-  it.each([0, 1])("is held up by a marker only when the quit went well: code %i", async (code) => {
+  it("is not held up when the application crashed on its way to the installation", async () => {
     const module = JSON.stringify(new URL("install-marker.ts", import.meta.url));
-    const { status } = spawnSync(
+    const folder = JSON.stringify(userDataPath);
+    const program = `
+      import { readdirSync } from "node:fs";
+      import { persistUpdateInstallMarker } from ${module};
+      const state = { status: "downloaded", version: "2.0", source: "manual", downloadedAt: 1 };
+      persistUpdateInstallMarker({ userDataPath: ${folder}, currentVersion: "1.0" }, state, "app-quit");
+      console.log(...readdirSync(${folder}));
+      throw new Error("crash");`;
+    const { status, stdout } = spawnSync(
       process.execPath,
-      [
-        "--input-type=module",
-        "--eval",
-        `import { persistUpdateInstallMarker } from ${module};
-        const installation = { userDataPath: ${JSON.stringify(userDataPath)}, currentVersion: "1.0" };
-        const state = { status: "downloaded", version: "2.0", source: "manual", downloadedAt: 1 };
-        persistUpdateInstallMarker(installation, state, "app-quit");
-        if (${code}) throw new Error("crash");`,
-      ],
-      { stdio: "ignore" },
+      ["--input-type=module", "--eval", program],
+      { encoding: "utf8" },
     );
-    expect(status).toBe(code);
-    expect(existsSync(file)).toBe(code === 0);
+    expect([status, stdout]).toEqual([1, "desktop-update-install.json\n"]);
+    expect(existsSync(file)).toBe(false);
   });
 
   it("reports another version at each start", async () => {

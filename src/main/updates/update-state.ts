@@ -11,7 +11,7 @@ import type {
 
 export type DesktopUpdateSource = typeof DesktopUpdateSourceSchema.Type;
 export type DesktopUpdateInstallTrigger = typeof DesktopUpdateInstallTriggerSchema.Type;
-export type DesktopUpdateErrorState = Extract<DesktopUpdateState, { status: "error" }>;
+type DesktopUpdateErrorState = Extract<DesktopUpdateState, { status: "error" }>;
 
 /** `at` is the time in milliseconds since the epoch. */
 export type DesktopUpdateEvent =
@@ -92,17 +92,14 @@ export function reduceDesktopUpdate(
 }
 
 /** An error pauses the automatic checks; the user's own check leaves it only when a check had failed. */
-export function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
+function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
   return state.status === "error"
     ? source === "automatic" || state.retryAction !== "check"
     : state.status !== "idle";
 }
 
 /** The retry repeats the step that failed. */
-export function errorStateFrom(
-  state: DesktopUpdateState,
-  message: string,
-): DesktopUpdateErrorState {
+function errorStateFrom(state: DesktopUpdateState, message: string): DesktopUpdateErrorState {
   if (state.status === "error") return { ...state, message };
   const isLoaded = state.status === "downloaded" || state.status === "installing";
   return {

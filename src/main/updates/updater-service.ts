@@ -7,6 +7,7 @@ import { DesktopEventChannels } from "../../contract/desktop-contract/channels.t
 import type { DesktopUpdateState } from "../../contract/desktop-contract/updates.ts";
 import type { Stop, Updater as PlatformUpdater } from "../../platform/desktop.ts";
 import { layerConsoleLogger } from "../../shared/console-logger.ts";
+import { errorMessageWithCause } from "../../shared/error-cause.ts";
 import { desktopUpdateHubFromRpcServer } from "../rpc-port/server.ts";
 import type { Updater } from "../services.ts";
 import type { ShellState } from "../shell-state.ts";
@@ -70,7 +71,7 @@ export async function createDesktopUpdater(shell: ShellState): Promise<Updater> 
 }
 
 /** Publishes the update state for those who watch it. */
-export class DesktopUpdatePublisher extends Context.Tag("kelto/DesktopUpdatePublisher")<
+class DesktopUpdatePublisher extends Context.Tag("kelto/DesktopUpdatePublisher")<
   DesktopUpdatePublisher,
   { readonly publish: (state: DesktopUpdateState) => Effect.Effect<void> }
 >() {
@@ -85,7 +86,7 @@ class UpdaterNotInitializedError extends Schema.TaggedError<UpdaterNotInitialize
   { message: Schema.String },
 ) {}
 
-export class DesktopUpdaterService extends Context.Tag("kelto/DesktopUpdaterBoundary")<
+class DesktopUpdaterService extends Context.Tag("kelto/DesktopUpdaterBoundary")<
   DesktopUpdaterService,
   {
     readonly getState: () => DesktopUpdateState;
@@ -135,7 +136,11 @@ const makeService = (shell: ShellState) =>
       recordPhase: (event, previous, next) =>
         recordPhase(updatePhaseForTransition({ event, previous, next })),
       runCommand: (command) => runCommand(command),
-      logError: ({ message }) => console.error("[updater]", message),
+      logError: (error) =>
+        console.error(
+          "[updater]",
+          errorMessageWithCause(error instanceof DesktopUpdaterError ? error.cause : error),
+        ),
     };
     const dispatch = (event: DesktopUpdateEvent) => dispatchDesktopUpdateEventWithHub(host, event);
 

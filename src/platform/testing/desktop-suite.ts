@@ -175,11 +175,19 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       expect(() => desktop.secretStorage.decrypt(bytes.subarray(1))).toThrow(Error);
     });
 
-    it("opens no file and no program outside, and has no update service", async () => {
+    it("opens no file and no program outside", async () => {
       for (const url of ["file:///etc/passwd", "ms-word:x", "xdg-open"]) {
         await expect(desktop.openExternally(url)).rejects.toThrow(/not opened outside|Invalid URL/);
       }
-      await expect(desktop.loadUpdater()).rejects.toThrow("no update service");
+    });
+
+    it("finds no update for an installation without a feed, and does not call that a failure", async () => {
+      const updater = await desktop.loadUpdater();
+      const events: string[] = [];
+      updater.on("notAvailable", () => events.push("notAvailable"));
+      updater.on("error", () => events.push("error"));
+      await updater.check();
+      expect(events).toEqual(["notAvailable"]);
     });
 
     it("tells when the last window is closed, and ends in order", async () => {

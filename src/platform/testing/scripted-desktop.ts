@@ -34,6 +34,7 @@ import { createQuitOrder } from "../quit-order.ts";
 import { createScriptedDialogs, type ScriptedDialogs } from "./scripted-dialogs.ts";
 import { startScriptedHelper, type HelperProgram } from "./scripted-helper.ts";
 import type { AddressBehaviour, ScriptedPage } from "./scripted-page.ts";
+import { createScriptedUpdater } from "./scripted-updater.ts";
 import { createScriptedWindows, type ScriptedWindows } from "./scripted-window.ts";
 
 export interface ScriptedDesktopOptions {
@@ -43,6 +44,7 @@ export interface ScriptedDesktopOptions {
   readonly isOnlyInstance?: boolean;
   /** Functions in place of helper processes, by service name. */
   readonly helpers?: Readonly<Record<string, HelperProgram>>;
+  /** By default there is never an update. */
   readonly updater?: Updater;
 }
 
@@ -154,12 +156,7 @@ export function createScriptedDesktop(options: ScriptedDesktopOptions = {}): Scr
     },
     registerUrlScheme: (scheme, command) => void recorded.urlSchemes.set(scheme, command),
     unregisterUrlScheme: (scheme) => void recorded.urlSchemes.delete(scheme),
-    async loadUpdater() {
-      if (options.updater === undefined) {
-        throw new Error("This installation has no update service");
-      }
-      return options.updater;
-    },
+    loadUpdater: async () => options.updater ?? createScriptedUpdater(),
 
     async openPage(url, windowOptions) {
       const { page } = windows.open({ ...PLAIN_WINDOW, ...windowOptions });

@@ -8,7 +8,7 @@ export interface ScriptedUpdater extends Updater {
   readonly calls: readonly Call[];
   readonly settings: Parameters<Updater["configure"]>[0] | undefined;
   raise<E extends keyof UpdaterEvents>(event: E, value: UpdaterEvents[E]): void;
-  /** What a call does besides being noted: raise events, wait or fail. By default nothing. */
+  /** What a call does besides being noted: raise events, wait or fail. By default a check finds nothing. */
   readonly behaviour: { [Name in Call]?: Updater[Name] };
 }
 
@@ -20,7 +20,8 @@ export function createScriptedUpdater(behaviour: ScriptedUpdater["behaviour"] = 
     configure: (given) => void (settings = given),
     async check() {
       calls.push("check");
-      await behaviour.check?.();
+      if (behaviour.check === undefined) events.emit("notAvailable", {});
+      else await behaviour.check();
     },
     async download() {
       calls.push("download");

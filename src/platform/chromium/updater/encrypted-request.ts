@@ -5,12 +5,18 @@ export class UpdateError extends Error {}
 
 const MAX_REDIRECTS = 5;
 
-export async function getEncrypted(address: string, redirectsLeft = MAX_REDIRECTS) {
+/** Ends at the latest when nothing has arrived for five minutes. */
+export async function getEncrypted(
+  address: string,
+  signal: AbortSignal | null = null,
+  redirectsLeft = MAX_REDIRECTS,
+): Promise<ReadableStream<Uint8Array>> {
   const url = URL.parse(address);
   if (url?.protocol !== "https:") {
     throw new UpdateError("The update server names an address without encryption.");
   }
-  const response = await fetch(url, { redirect: "manual" }).catch((cause: unknown) => {
+  const response = await fetch(url, { redirect: "manual", signal }).catch((error: Error) => {
+    const cause = error.cause ?? error; // the error itself says only that it failed
     throw new UpdateError("The update server cannot be reached. Please retry.", { cause });
   });
   if (response.ok && response.body !== null) return response.body;
@@ -19,5 +25,5 @@ export async function getEncrypted(address: string, redirectsLeft = MAX_REDIRECT
   if (next === null || redirectsLeft === 0) {
     throw new UpdateError(`${response.status} "method: GET url: ${url.origin}${url.pathname}"`);
   }
-  return getEncrypted(URL.parse(next, url)?.href ?? "", redirectsLeft - 1);
+  return getEncrypted(URL.parse(next, url)?.href ?? "", signal, redirectsLeft - 1);
 }

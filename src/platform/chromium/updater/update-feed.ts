@@ -35,6 +35,7 @@ export interface UpdateFeed {
 }
 
 const MAX_ANSWER_BYTES = 64 * 1024;
+const ANSWER_MS = 30_000;
 
 /** Fails when the settings are malformed. */
 export function createUpdateFeed(
@@ -81,7 +82,7 @@ async function readAnswer(url: string): Promise<string> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   try {
-    for await (const chunk of await getEncrypted(url)) {
+    for await (const chunk of await getEncrypted(url, AbortSignal.timeout(ANSWER_MS))) {
       size += chunk.length;
       if (size > MAX_ANSWER_BYTES) throw notGenuine();
       chunks.push(chunk);
