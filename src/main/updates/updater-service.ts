@@ -169,12 +169,12 @@ const makeService = (shell: ShellState) =>
     const dispatchInBackground = (...events: readonly DesktopUpdateEvent[]) =>
       void runInBackground(Effect.forEach(events, dispatch, { discard: true }));
 
-    const downloadAtOnce = (version: string) =>
-      dispatch({ type: "updateAvailable", version }).pipe(
-        Effect.filterOrFail((next) => next.status === "available" && next.version === version),
-        Effect.andThen(dispatch({ type: "downloadRequested" })),
-        Effect.ignore,
-      );
+    const downloadAtOnce = Effect.fnUntraced(function* (version: string) {
+      const next = yield* dispatch({ type: "updateAvailable", version });
+      if (next.status === "available" && next.version === version) {
+        yield* dispatch({ type: "downloadRequested" });
+      }
+    });
 
     const listenTo = (loaded: PlatformUpdater): readonly Stop[] => {
       const { platform } = shell.settings;
