@@ -201,10 +201,23 @@ function startRun(settings: {
       if (isEnding) throw new Error("The browser was closed before it started");
       browser = startProcess(executable, args);
       const { devTools, exited } = browser;
+      watchWindows(devTools);
       try {
-        await devTools.send("Browser.getVersion");
+        await Promise.all([
+          ...settings.setUps.map((setUp) => setUp(devTools)),
+          devTools.send("Target.setDiscoverTargets", {
+            discover: true,
+            filter: [{ type: "page" }],
+          }),
+          devTools.send("Target.setAutoAttach", {
+            autoAttach: true,
+            waitForDebuggerOnStart: true,
+            flatten: true,
+            filter: [{ type: "page" }],
+          }),
+        ]);
         void exited.then(hasEnded);
-        return { ...browser, executable };
+        return { devTools, executable };
       } catch (cause) {
         if (isEnding) throw cause;
         // Perhaps this is no browser, or that of an earlier process is still going and holds the profile.
@@ -220,24 +233,9 @@ function startRun(settings: {
       }
     }
   };
-  const prepare = async () => {
-    const { devTools, executable } = await start();
-    watchWindows(devTools);
-    await Promise.all([
-      ...settings.setUps.map((setUp) => setUp(devTools)),
-      devTools.send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] }),
-      devTools.send("Target.setAutoAttach", {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: "page" }],
-      }),
-    ]);
-    return { devTools, executable };
-  };
   const startPage = emptyPage("first");
   let startWindow: Promise<BrowserWindow> | undefined = expectWindow(startPage);
-  const started = prepare();
+  const started = start();
   started.catch(() => {
     browser?.child.kill("SIGKILL");
     hasEnded();
@@ -268,7 +266,7 @@ function startRun(settings: {
       startWindow = undefined;
       await started;
       const window = await opening;
-      await placeWindow(window.devTools, bounds);
+      placeWindow(window.devTools, bounds).catch(() => {}); // it has closed
       return window;
     },
   };

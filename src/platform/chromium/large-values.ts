@@ -7,6 +7,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 
 export interface LargeValues {
+  /** Nothing can be offered before. */
+  readonly listening: Promise<void>;
   offer(bytes: Uint8Array): { readonly url: string };
   /** Answers the bytes when the page could not fetch them. */
   withdraw(url: string): Uint8Array | undefined;
@@ -14,7 +16,7 @@ export interface LargeValues {
   close(): void;
 }
 
-export async function serveLargeValues(): Promise<LargeValues> {
+export function serveLargeValues(): LargeValues {
   const offered = new Map<string, Uint8Array>();
   const server = createServer((request, response) => {
     const path = request.url ?? "";
@@ -25,11 +27,15 @@ export async function serveLargeValues(): Promise<LargeValues> {
     return response.end(bytes, () => offered.delete(path));
   });
   server.unref();
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(0, "127.0.0.1", resolve);
+  let origin = "";
+  const listening = new Promise<void>((resolve, reject) => {
+    server.once("error", reject).listen(0, "127.0.0.1", () => {
+      origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+      resolve();
+    });
   });
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
+    listening,
     offer: (bytes) => {
       const path = `/${randomUUID()}`;
       offered.set(path, bytes.slice()); // the sender may write into them again

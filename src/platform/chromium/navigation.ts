@@ -17,15 +17,25 @@ export interface PagePolicy {
 export interface Navigation {
   /**
    * Answers a function that loads an address without asking the page's policy. It completes when the
-   * document has run its first scripts.
+   * document has run its first scripts. No document comes before `ready`, but its request may wait
+   * for that already, which saves time at the start.
    */
-  watch(window: BrowserWindow, policy: PagePolicy): (url: string) => Promise<void>;
+  watch(
+    window: BrowserWindow,
+    policy: PagePolicy,
+    ready: Promise<unknown>,
+  ): (url: string) => Promise<void>;
 }
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
 export function createNavigation(browser: Browser, hooks: DocumentHooks): Navigation {
-  const pages = new Map<string, { policy: PagePolicy; mayLoad(loaderId?: string): boolean }>();
+  interface WatchedPage {
+    readonly policy: PagePolicy;
+    readonly ready: Promise<unknown>;
+    mayLoad(loaderId?: string): boolean;
+  }
+  const pages = new Map<string, WatchedPage>(); // by their top frame
 
   const isStopped = ({ frameId, networkId, redirectedRequestId }: Paused, url: string): boolean => {
     const page = pages.get(frameId);
@@ -55,6 +65,7 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
       } else if (isStopped(paused, url)) {
         await devTools.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       } else {
+        await pages.get(frameId)?.ready;
         await hooks.beforeRequest(devTools, url);
         await devTools.send("Fetch.continueRequest", { requestId });
       }
@@ -78,7 +89,7 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
   });
 
   return {
-    watch: ({ targetId, devTools, closed }, policy) => {
+    watch: ({ targetId, devTools, closed }, policy, ready) => {
       let ownUrl: string | undefined;
       let agreedLoaderId: string | undefined;
       devTools.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
@@ -89,10 +100,11 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
         if (url === ownUrl) ownUrl = undefined;
       });
       const mayLoad = (loaderId?: string) => loaderId === agreedLoaderId;
-      pages.set(targetId, { policy, mayLoad });
+      pages.set(targetId, { policy, ready, mayLoad });
       void closed.then(() => pages.delete(targetId));
       return async (address) => {
         ownUrl = new URL(address).href;
+        if (!/^(https?|file):/.test(ownUrl)) await ready; // it makes no request that could wait
         const isThere = nextDocument(devTools);
         const { errorText, loaderId } = await devTools.send("Page.navigate", { url: ownUrl });
         if (errorText) throw new Error(`${errorText.replace("net::", "")}: ${address}`);

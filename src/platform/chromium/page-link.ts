@@ -57,7 +57,7 @@ export async function openPageLink(
   const [toPage, toBridge, binding] = [randomUUID(), randomUUID(), randomUUID()];
   const letters = new Listeners<Record<string, Letter>>();
   const documents = new Listeners<{ gone: void }>();
-  const largeValues = await serveLargeValues();
+  const largeValues = serveLargeValues();
   let context: Context | undefined;
 
   const leaveDocument = () => {
@@ -147,13 +147,14 @@ export async function openPageLink(
 (() => { ${bridgeScript}\n})();`;
   const inTopFrame = (source: string) => `if (window === window.top) { ${source} }`;
   await Promise.all([
+    largeValues.listening,
     devTools.send("Page.enable"),
     devTools.send("Runtime.enable"),
     devTools.send("Runtime.addBinding", { name: binding, executionContextName: WORLD }),
     devTools.send("Page.addScriptToEvaluateOnNewDocument", { source: inTopFrame(pageWorld) }),
     devTools.send("Page.addScriptToEvaluateOnNewDocument", {
       worldName: WORLD,
-      source: inTopFrame(bridgeWorld),
+      source: `${inTopFrame(bridgeWorld)}\n//# sourceURL=bridge.js`, // names it in the console
     }),
   ]);
 

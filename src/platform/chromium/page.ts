@@ -89,11 +89,6 @@ export function createPage(
       stopWaiting();
       settings.onFirstDocument();
     });
-    const load = navigation.watch(window, {
-      leaves: (to) => events.emitCancelable("navigating", { url: to }),
-      isRedirected: (to) => events.emitCancelable("redirecting", { url: to }),
-      opensWindow: (to) => events.emit("newWindow", { url: to }),
-    });
     const onNotice = (notice: FrameNotice) => {
       switch (notice.kind) {
         case "newWindow":
@@ -115,19 +110,33 @@ export function createPage(
         }
       }
     };
-    const [pageLink] = await Promise.all([
-      openPageLink(window, settings),
-      guardFrames(devTools, onNotice),
-      watchConsole(devTools, (message) => events.emit("console", message)),
-      devTools.send("Page.setFontSizes", { fontSizes: { standard: settings.defaultFontSize } }),
-    ]);
-    link = pageLink;
-    ports = openPagePorts(link);
-    channels.serve(link, (): Sender => ({ page, frame: { url, isTop: true } }));
-    return { devTools, load, link };
+    // All of this is sent before the first navigation, which waits for the answers. What is sent
+    // later would wait for the navigation in its turn.
+    const install = async () => {
+      const [pageLink] = await Promise.all([
+        openPageLink(window, settings),
+        guardFrames(devTools, onNotice),
+        watchConsole(devTools, (message) => events.emit("console", message)),
+        devTools.send("Page.setFontSizes", { fontSizes: { standard: settings.defaultFontSize } }),
+      ]);
+      link = pageLink;
+      ports = openPagePorts(link);
+      channels.serve(link, (): Sender => ({ page, frame: { url, isTop: true } }));
+      return { devTools, link };
+    };
+    const ready = install();
+    ready.catch(() => {}); // each call below fails with it
+    const policy = {
+      leaves: (to: string) => events.emitCancelable("navigating", { url: to }),
+      isRedirected: (to: string) => events.emitCancelable("redirecting", { url: to }),
+      opensWindow: (to: string) => events.emit("newWindow", { url: to }),
+    };
+    const load = navigation.watch(window, policy, ready);
+    return { load, ready };
   };
-  const ready = opened();
-  ready.catch(() => {}); // each call below fails with it
+  const openedPage = opened();
+  openedPage.catch(() => {}); // as above
+  const whenReady = async () => (await openedPage).ready;
 
   const page: ChromiumPage = {
     id,
@@ -138,7 +147,7 @@ export function createPage(
       return isClosed;
     },
     posture: { contextIsolation: true, sandbox: browser.hasSandbox, nodeIntegration: false },
-    load: async (address) => (await ready).load(address),
+    load: async (address) => (await openedPage).load(address),
     openDeveloperTools: () => {
       void Promise.all([opening, browser.start()])
         .then(([{ targetId }, all]) => all.send("Target.openDevTools", { targetId }))
@@ -149,9 +158,9 @@ export function createPage(
       if (!ports?.give(channel, value, port)) throw new Error("The page is gone");
     },
     on: (event, listener) => events.on(event, listener),
-    runInBridgeWorld: (fn, ...values) => ready.then((page) => page.link.run(fn, ...values)),
+    runInBridgeWorld: (fn, ...values) => whenReady().then((page) => page.link.run(fn, ...values)),
     get devTools() {
-      return ready.then(({ devTools }) => devTools);
+      return whenReady().then(({ devTools }) => devTools);
     },
     get menuPlace() {
       return menuPlace;
