@@ -16,7 +16,7 @@ export const JsonObject = Schema.declare(isJsonObject, {
   description: "a JSON object",
 });
 
-export function isJsonValue(value: unknown): value is JsonValue {
+function isJsonValue(value: unknown): value is JsonValue {
   switch (typeof value) {
     case "string":
     case "boolean":
@@ -31,7 +31,7 @@ export function isJsonValue(value: unknown): value is JsonValue {
   }
 }
 
-export function isJsonObject(value: unknown): value is JsonObject {
+function isJsonObject(value: unknown): value is JsonObject {
   return isPlainRecord(value) && !isClassInstance(value) && Object.values(value).every(isJsonValue);
 }
 

@@ -5,14 +5,10 @@
 import type { ServerTransaction, Transaction } from "@rocicorp/zero";
 import { Context, Effect, Schema } from "effect";
 import type { SyncedSchema } from "./sync/synced-schema.ts";
+import type { QueryContext } from "./sync/tenant-query.ts";
 
-export interface MutatorContext {
-  readonly userId: string;
-  readonly orgId: string;
-  /** The user's permissions in the organisation. The desktop passes none. */
-  readonly permissions: readonly string[];
-
-  // The rest is filled by the sync server alone.
+/** What named queries get too, and what the sync server alone fills in. */
+export interface MutatorContext extends QueryContext {
   readonly projectHomeCustomizationEnabled?: boolean;
   readonly runtimeEligibility?: {
     readonly agentCreate: Readonly<Record<string, RuntimeEligibilityDecision>>;

@@ -36,11 +36,10 @@ export const CALCULATION_VIEW_PRESETS = [
 export const CalculationViewPresetSchema = Schema.Literal(...CALCULATION_VIEW_PRESETS);
 export type CalculationViewPreset = typeof CalculationViewPresetSchema.Type;
 
-export const DATE_MESSAGE = "Expected a canonical calendar date";
 export const CanonicalDateString = Schema.String.pipe(
   Schema.filter(isCanonicalDate, {
     identifier: "CanonicalDateString",
-    message: () => DATE_MESSAGE,
+    message: () => "Expected a canonical calendar date",
   }),
 );
 
