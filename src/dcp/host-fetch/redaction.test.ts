@@ -67,6 +67,12 @@ describe("redactSecretsDeep", () => {
     expect(copy.stack).toContain("No [REDACTED]");
     expect(`${copy.stack} ${(copy.cause as Error).stack}`).not.toContain(secret);
 
+    const timeout = redactSecretsDeep(new DOMException(`No ${secret}`, "TimeoutError"), [secret]);
+    expect(timeout).toMatchObject({ name: "TimeoutError", message: "No [REDACTED]" });
+    expect(redactSecretsDeep(Object.freeze(new Error(secret)), [secret])).toMatchObject({
+      message: "[REDACTED]",
+    });
+
     const cause = redactSecretsDeep(Cause.fail(failure), [secret]);
     expect(Cause.isCause(cause) && Cause.pretty(cause)).not.toContain(secret);
   });

@@ -165,7 +165,7 @@ function copyRedacted(
   }
 
   const isFailure = value instanceof Error || isNativeError(value) || Cause.isCause(value);
-  const copy: object = isFailure ? Object.create(Object.getPrototypeOf(value)) : {};
+  const copy = isFailure ? failureLike(value, redactText) : {};
   copies.set(value, copy);
   const define = (name: string, member: unknown, enumerable: boolean) =>
     Object.defineProperty(copy, name, {
@@ -181,9 +181,17 @@ function copyRedacted(
   for (const name of Reflect.ownKeys(value)) {
     const member = Object.getOwnPropertyDescriptor(value, name)!;
     if ("value" in member) member.value = redact(member.value);
-    Object.defineProperty(copy, name, member);
+    if (name !== "stack") Object.defineProperty(copy, name, member);
   }
   // An error computes its stack, and a copy could not.
   if ("stack" in value) define("stack", value.stack, false);
   return copy;
+}
+
+/** A failure of the same type, still without members of its own. */
+function failureLike(failure: object, redactText: (text: string) => string): object {
+  // Time-outs and aborts are of this type, which keeps name and message where only it can read them.
+  return failure instanceof DOMException
+    ? new DOMException(redactText(failure.message), failure.name)
+    : Object.create(Object.getPrototypeOf(failure));
 }
