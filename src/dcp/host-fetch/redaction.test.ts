@@ -34,6 +34,11 @@ describe("redactSecretValues", () => {
 
   it.each([
     { text: "abcd1234 abc", values: ["abc", "bcd1234"], redacted: "a[REDACTED] [REDACTED]" },
+    {
+      text: "abcdefghijklmnopq",
+      values: ["abcdefghijklmnopz", "abc"],
+      redacted: "[REDACTED]defghijklmnopq",
+    },
     { text: "a RED b", values: ["RED"], redacted: "[REDACTED]" },
     { text: "100 % of a+b, %zz %ff", values: [secret], redacted: "100 % of a+b, %zz %ff" },
     { text: "a: b", values: ["", ""], redacted: "a: b" },

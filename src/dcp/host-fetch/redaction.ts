@@ -10,6 +10,7 @@ import { mergeSecretReferences, type SecretValues } from "./render.ts";
 import type { DcpSecretReference } from "./requests.ts";
 
 const MARKER = "[REDACTED]";
+const BEGINNING_LENGTH = 16;
 
 export interface SecretRedactor {
   readonly redactText: (text: string) => string;
@@ -20,11 +21,11 @@ export interface SecretRedactor {
 /** Worth keeping while the secrets stay the same: with many of them, its making takes time. */
 export function createSecretRedactor(values: readonly string[]): SecretRedactor {
   const needles = secretNeedles(values);
-  const anyNeedle = new RegExp([...needles].map((needle) => RegExp.escape(needle)).join("|"), "g");
-  const holdsNeedle = (text: string) => text.search(anyNeedle) !== -1;
+  const findNeedle = needleFinder(needles);
+  const holdsNeedle = (text: string) => findNeedle(text, 0) !== undefined;
   const redactText = (text: string) => {
     if (needles.size === 0 || !(/[%+]/.test(text) || holdsNeedle(text))) return text;
-    const redacted = replaceNeedles(text, anyNeedle, needles);
+    const redacted = replaceNeedles(text, findNeedle, needles);
     // What is still there was encoded several times, or the marker itself holds it.
     return decodingVariants(redacted).some(holdsNeedle) ? MARKER : redacted;
   };
@@ -88,11 +89,44 @@ function withLowerCaseEscapes(text: string): string {
   return text.replace(/%../g, (escape) => escape.toLowerCase());
 }
 
+interface Span {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** Gives the first place from a position on where a needle stands, and the longest one there. */
+type FindNeedle = (text: string, position: number) => Span | undefined;
+
+/**
+ * The regular expression holds only how the needles begin: most begin alike, and one of a few whole
+ * private keys would take seconds to compile.
+ */
+function needleFinder(needles: ReadonlySet<string>): FindNeedle {
+  const byBeginning = Map.groupBy(needles, (needle) => needle.slice(0, BEGINNING_LENGTH));
+  const beginnings = [...byBeginning.keys()].toSorted((a, b) => b.length - a.length);
+  const short = beginnings.filter((beginning) => beginning.length < BEGINNING_LENGTH);
+  const anyBeginning = new RegExp(beginnings.map((text) => RegExp.escape(text)).join("|"), "g");
+  return (text, position) => {
+    anyBeginning.lastIndex = position;
+    for (let match; (match = anyBeginning.exec(text)); anyBeginning.lastIndex = match.index + 1) {
+      const start = match.index;
+      const isHere = (needle: string) => text.startsWith(needle, start);
+      const needle = byBeginning.get(match[0])!.find(isHere) ?? short.find(isHere);
+      if (needle !== undefined) return { start, end: start + needle.length };
+    }
+    return undefined;
+  };
+}
+
 /** Where needles overlap, the longest goes first, so that the least of a secret is left over. */
-function replaceNeedles(text: string, anyNeedle: RegExp, needles: ReadonlySet<string>): string {
+function replaceNeedles(
+  text: string,
+  findNeedle: FindNeedle,
+  needles: ReadonlySet<string>,
+): string {
   let redacted = "";
   let position = 0;
-  for (const { start, end } of findSpans(text, anyNeedle)) {
+  for (const { start, end } of findSpans(text, findNeedle)) {
     const span = text.slice(start, end);
     redacted += text.slice(position, start);
     redacted += needles.has(span)
@@ -104,16 +138,14 @@ function replaceNeedles(text: string, anyNeedle: RegExp, needles: ReadonlySet<st
 }
 
 /** The stretches of a text that needles cover, alone or overlapping. */
-function* findSpans(text: string, anyNeedle: RegExp) {
-  let span: { start: number; end: number } | undefined;
-  anyNeedle.lastIndex = 0;
-  for (let match; (match = anyNeedle.exec(text)); anyNeedle.lastIndex = match.index + 1) {
-    const end = match.index + match[0].length;
-    if (span && match.index < span.end) {
-      span.end = Math.max(span.end, end);
+function* findSpans(text: string, findNeedle: FindNeedle): Generator<Span> {
+  let span: Span | undefined;
+  for (let found; (found = findNeedle(text, found ? found.start + 1 : 0));) {
+    if (span && found.start < span.end) {
+      span = { start: span.start, end: Math.max(span.end, found.end) };
     } else {
       if (span) yield span;
-      span = { start: match.index, end };
+      span = found;
     }
   }
   if (span) yield span;
