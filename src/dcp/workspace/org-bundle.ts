@@ -7,6 +7,10 @@ import { Schema } from "effect";
 import type { DcpBundleFileEntry } from "../contract/bundle-metadata.ts";
 import { compareNames } from "../contract/canonical-json.ts";
 import {
+  isSafeDistributionPluginId,
+  isSemanticVersion,
+} from "../contract/distribution-identity.ts";
+import {
   OrgPluginBundleEnvelope,
   type OrgPluginBundleFile,
 } from "../contract/org-plugin-bundle.ts";
@@ -26,10 +30,6 @@ export const BUNDLE_ENTRYPOINT = "build/dist/index.mjs";
 const BUNDLE_REPORT = "validation/current/report.json";
 const REQUIRED_FILES = [BUNDLE_ENTRYPOINT, "manifest.json", "plugin.json", BUNDLE_REPORT];
 const MAX_BUNDLE_BYTES = 10_485_760;
-
-/** As Semantic Versioning 2.0.0 defines a version. */
-const SEMANTIC_VERSION =
-  /^(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)\.(?:0|[1-9]\d*)(?:-(?:0|[1-9]\d*|\d*[A-Za-z-][0-9A-Za-z-]*)(?:\.(?:0|[1-9]\d*|\d*[A-Za-z-][0-9A-Za-z-]*))*)?(?:\+[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?$/;
 
 /** Gives the decoded envelope, or throws the first rule that it breaks. */
 export function verifyOrgPluginBundle(value: unknown): OrgPluginBundleEnvelope {
@@ -67,10 +67,6 @@ export function bundleFileSetDigest(files: readonly DcpBundleFileEntry[]): strin
   return sha256(lines.join(""));
 }
 
-export function isSafeDistributionPluginId(pluginId: string): boolean {
-  return /^[A-Za-z0-9](?:[A-Za-z0-9._-]*[A-Za-z0-9])?$/.test(pluginId);
-}
-
 function invalid(message: string): DcpOrgPluginBundleInvalidError {
   return new DcpOrgPluginBundleInvalidError({ message });
 }
@@ -106,7 +102,7 @@ function checkIdentity({ manifest, plugin, validation, metadata }: OrgPluginBund
   if (!isSafeDistributionPluginId(pluginId)) {
     throw invalid(`Plugin ID is unsafe for cross-desktop distribution: ${pluginId}.`);
   }
-  if (!SEMANTIC_VERSION.test(pluginVersion)) {
+  if (!isSemanticVersion(pluginVersion)) {
     throw invalid(`Plugin version is not a valid semantic version: ${pluginVersion}.`);
   }
   const ids = [plugin.pluginId, validation.pluginId, metadata.pluginId];
