@@ -207,6 +207,17 @@ describe("a registry that cannot be read", () => {
     },
   );
 
+  it("for once only is not overwritten either", () => {
+    const handle = registry.registerPendingLocalCsv(copyFile("a.csv"));
+    registry.bindLocalCsvToDataset({ handle, ...orders });
+    const old = readFileSync(registryFile());
+    vi.spyOn(desktop.secretStorage, "decrypt").mockImplementationOnce(() => {
+      throw new Error("Try again");
+    });
+    registry.registerPendingLocalCsv(copyFile("b.csv"));
+    expect(readFileSync(`${registryFile()}.unreadable-${START}`)).toEqual(old);
+  });
+
   it("because the keyring is away stays where it is, and is back with the keyring", async () => {
     const handle = registry.registerPendingLocalCsv(copyFile("a.csv"));
     registry.bindLocalCsvToDataset({ handle, ...orders });

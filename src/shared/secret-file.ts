@@ -9,15 +9,17 @@ import { readFileIfPresent } from "./read-file-if-present.ts";
 import { replaceFileSync } from "./replace-file.ts";
 
 export interface SecretFile<Content> {
-  /** Never fails. Undefined when there is no file, or none that can be read. */
-  read(): Content | undefined;
+  /** Never fails. */
+  read(): Content;
   /** Replaces the whole file. One that cannot be read is kept under another name, not overwritten. */
-  write(content: Content): void;
+  update(change: (content: Content) => Content): void;
 }
 
 export interface SecretFileOptions<Content> {
   readonly path: string;
   readonly secretStorage: SecretStorage;
+  /** What counts when there is no file, or none that can be read. */
+  readonly empty: Content;
   /** Undefined for a text that is no such content. */
   readonly decode: (text: string) => Content | undefined;
   readonly encode: (content: Content) => string;
@@ -26,35 +28,27 @@ export interface SecretFileOptions<Content> {
 }
 
 export function openSecretFile<Content>(options: SecretFileOptions<Content>): SecretFile<Content> {
-  const { path, secretStorage, decode, encode, warning } = options;
+  const { path, secretStorage, empty, decode, encode, warning } = options;
 
-  const readText = (): string | undefined => {
-    mkdirSync(dirname(path), { recursive: true });
-    const bytes = readFileIfPresent(path);
-    return bytes && secretStorage.decrypt(bytes);
-  };
-  const isUnreadable = (): boolean => {
+  const load = (): { readonly content: Content; readonly isUnreadable: boolean } => {
     try {
-      const text = readText();
-      return text !== undefined && decode(text) === undefined;
-    } catch {
-      return true;
+      mkdirSync(dirname(path), { recursive: true });
+      const bytes = readFileIfPresent(path);
+      if (bytes === undefined) return { content: empty, isUnreadable: false };
+      const content = decode(secretStorage.decrypt(bytes));
+      return { content: content ?? empty, isUnreadable: content === undefined };
+    } catch (error) {
+      // Only the kind of error: its message could repeat what the file holds.
+      console.warn(warning, { errorType: error instanceof Error ? error.name : typeof error });
+      return { content: empty, isUnreadable: true };
     }
   };
   return {
-    read() {
-      let text: string | undefined;
-      try {
-        text = readText();
-      } catch (error) {
-        // Only the kind of error: its message could repeat what the file holds.
-        console.warn(warning, { errorType: error instanceof Error ? error.name : typeof error });
-      }
-      return text === undefined ? undefined : decode(text);
-    },
-    write(content) {
-      const bytes = secretStorage.encrypt(encode(content));
-      if (isUnreadable()) renameSync(path, `${path}.unreadable-${Date.now()}`);
+    read: () => load().content,
+    update(change) {
+      const { content, isUnreadable } = load();
+      const bytes = secretStorage.encrypt(encode(change(content)));
+      if (isUnreadable) renameSync(path, `${path}.unreadable-${Date.now()}`);
       replaceFileSync(path, bytes, 0o600);
     },
   };
