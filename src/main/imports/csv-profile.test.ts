@@ -60,6 +60,11 @@ describe("profileCsvFile", () => {
       checksum: createHash("sha256").update(content).digest("hex"),
     });
   });
+
+  it("does not take a large file without line feeds for millions of columns", async () => {
+    const { columnSchema } = await profile("1,".repeat(2_000_000));
+    expect(columnSchema.length).toBeLessThan(1_000_000);
+  });
 });
 
 describe("inferCsvCellType", () => {

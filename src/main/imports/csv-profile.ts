@@ -16,6 +16,8 @@ export type CsvColumnType = "boolean" | "integer" | "number" | "timestamp" | "da
 const PIECE_BYTES = 262_144;
 const DELIMITER_CHARACTERS = 4096;
 const SAMPLED_ROWS = 200;
+/** The rest of a longer line does not count. Otherwise a file without line feeds is one row of millions of columns. */
+const LINE_CHARACTERS = 1_000_000;
 
 export async function profileCsvFile(path: string): Promise<CsvProfile> {
   const hash = createHash("sha256");
@@ -37,7 +39,7 @@ export async function profileCsvFile(path: string): Promise<CsvProfile> {
     if (start.length < DELIMITER_CHARACTERS) start += text.slice(0, DELIMITER_CHARACTERS);
     for (const [index, part] of text.split("\n").entries()) {
       if (index > 0) endLine();
-      line += part;
+      if (line.length < LINE_CHARACTERS) line += part;
     }
   }
   line += decoder.decode();
