@@ -73,6 +73,23 @@ describe("importSqlHistoryZip", () => {
     expect(queryCount).toBe(0);
   });
 
+  it("reads entries whose names are not in UTF-8, and entries of one name once", async () => {
+    const sourcePath = zipFiles(["M1hler.sql", "Mahler.sql", "x1.sql", "x2.sql"]);
+    const zip = readFileSync(sourcePath, "latin1");
+    // Not in the files themselves, where a quote stands before it.
+    const renamed = zip.replaceAll(/(?<!')M1hler/g, "M\xFChler").replaceAll(/(?<!')x1/g, "x2");
+    writeFileSync(sourcePath, renamed, "latin1");
+    const { importDir } = await importSqlHistoryZip({ sourcePath }, userData());
+    const texts = readdirSync(join(importDir, "queries")).map((name) =>
+      readFileSync(join(importDir, "queries", name), "utf8"),
+    );
+    expect(texts.toSorted()).toEqual([
+      "select 'M1hler.sql'",
+      "select 'Mahler.sql'",
+      expect.stringMatching(/^select 'x[12].sql'select 'x[12].sql'$/),
+    ]);
+  });
+
   it("refuses a protected archive without asking for its password", async () => {
     const sourcePath = zipFiles(["a.sql"], "-P", "secret");
     await expect(importSqlHistoryZip({ sourcePath }, userData())).rejects.toMatchObject({

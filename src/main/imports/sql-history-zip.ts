@@ -41,7 +41,8 @@ export async function importSqlHistoryZip(
   await copyFile(file.sourcePath, archivePath);
 
   const queries = [];
-  for (const sourcePath of await listZipEntries(archivePath)) {
+  // Each name once: reading it gives the texts of all its entries.
+  for (const sourcePath of new Set(await listZipEntries(archivePath))) {
     if (!isSafeZipEntryName(sourcePath) || !sourcePath.toLowerCase().endsWith(".sql")) continue;
     const text = await readZipEntry(archivePath, sourcePath);
     const position = String(queries.length + 1).padStart(5, "0");
@@ -80,10 +81,16 @@ function isSafeZipEntryName(name: string): boolean {
 
 function readZipEntry(zipPath: string, entryName: string): Promise<string> {
   // Unescaped, `unzip` would take a name for a pattern or an option.
-  const pattern = entryName.replaceAll(/[\\[*?]/g, String.raw`\$&`).replace(/^-/, String.raw`\-`);
+  const pattern = entryName
+    .replaceAll(/[\\[*?]/g, String.raw`\$&`)
+    .replace(/^-/, String.raw`\-`)
+    .replaceAll("\uFFFD", NOT_ASCII);
   // With a password given, it refuses a protected entry instead of asking for one on the terminal.
   return unzip(["-P", "x", "-p", zipPath, pattern], MAX_ENTRY_BYTES);
 }
+
+/** Stands for a character of a name that is not in UTF-8, as older Windows programs write them. */
+const NOT_ASCII = "[!\x01-~]";
 
 async function unzip(args: readonly string[], maxBuffer: number): Promise<string> {
   const { stdout } = await promisify(execFile)("unzip", args, { maxBuffer, timeout: UNZIP_MS });
