@@ -47,7 +47,7 @@ export function answerPortRequests(options: PortRequestOptions): Stop {
     const port = handOffRpcPort(page, requestId, options);
     if (port === undefined) return;
     latest.set(page.id, { port, at: now(), requestId });
-    port.on("close", () => {
+    closeRpcPortWithPage(port, page, () => {
       if (latest.get(page.id)?.port === port) latest.delete(page.id);
     });
   });
@@ -83,7 +83,6 @@ function handOffRpcPort(
     closeBoth();
     return undefined;
   }
-  closeRpcPortWithPage(kept, page);
   try {
     bind(kept);
   } catch (error) {
@@ -94,13 +93,22 @@ function handOffRpcPort(
   return kept;
 }
 
-/** A port belongs to one document: the next one has to ask anew. */
-function closeRpcPortWithPage(port: Port, page: Page): void {
-  const close = () => port.close();
+/**
+ * A port belongs to one document: the next one has to ask anew. It may do so in its first script, before
+ * the port reports its end, so `forget` is called at once.
+ */
+function closeRpcPortWithPage(port: Port, page: Page, forget: () => void): void {
+  const close = () => {
+    forget();
+    port.close();
+  };
   const stops = [
     page.on("closed", close),
     page.on("navigated", close),
     page.on("processGone", close),
   ];
-  port.on("close", () => stops.forEach((stop) => stop()));
+  port.on("close", () => {
+    forget();
+    stops.forEach((stop) => stop());
+  });
 }

@@ -168,6 +168,7 @@ describe("the page's RPC port", () => {
         const client = yield* connectToDesktopRpc(port);
         yield* client.GetInfo();
         yield* Effect.promise(leave);
+        expect(ask(page)).toBeDefined(); // in the same moment: the next document asks at once
         yield* Effect.promise(closed);
         clock.time += 1000;
       }
