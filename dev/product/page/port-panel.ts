@@ -7,6 +7,9 @@ import {
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { element, panel } from "./elements.ts";
 
+/** So many show how quick the port is; the first ones are slower. */
+const CALLS = 50;
+
 /** Watches the updates over the document's own message port, for as long as the port lives. */
 export function portPanel(desktop: DesktopApi): HTMLElement {
   const update = element("dd", { id: "update-state" }, "…");
@@ -31,8 +34,9 @@ export function portPanel(desktop: DesktopApi): HTMLElement {
     const port = yield* Effect.promise(() => takeRpcPort(desktop));
     const client = yield* connectToDesktopRpc(port);
     const { capabilities } = yield* client.GetBridgeMeta();
-    const [time] = yield* Effect.timed(client.GetInfo());
-    speed.textContent = `${capabilities.length} operations, ${Duration.toMillis(time).toFixed(1)} ms for a call`;
+    const [time] = yield* Effect.timed(Effect.repeatN(client.GetInfo(), CALLS - 1));
+    const callMs = (Duration.toMillis(time) / CALLS).toFixed(1);
+    speed.textContent = `${capabilities.length} operations, ${callMs} ms for a call`;
     yield* Stream.runForEach(client.WatchUpdateState(), (state) =>
       Effect.sync(() => {
         update.textContent = describe(state);

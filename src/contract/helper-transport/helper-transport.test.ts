@@ -82,14 +82,18 @@ describe("the connection to a helper process", () => {
     }),
   );
 
-  it.scoped("fails calls soon when no process can be started", () =>
-    Effect.gen(function* () {
-      const client = yield* connect(() => {
+  it.scoped.each([
+    {
+      way: "cannot be started",
+      starter: () => {
         throw new Error("no memory");
-      });
-      const call = yield* Effect.fork(Effect.exit(client.Echo({ text: "?" })));
-      yield* TestClock.adjust("1 second");
-      expect(Exit.isFailure(yield* Fiber.join(call))).toBe(true);
+      },
+    },
+    { way: "ends at once", starter: () => start("/no/such/helper.js") },
+  ])("fails calls soon when the helper $way", ({ starter }) =>
+    Effect.gen(function* () {
+      const client = yield* connect(starter);
+      expect(Exit.isFailure(yield* Effect.exit(client.Echo({ text: "?" })))).toBe(true);
     }),
   );
 
