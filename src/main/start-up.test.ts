@@ -94,6 +94,12 @@ describe("start-up", () => {
     expect(desktop.recorded.shortcuts.size).toBe(0);
   });
 
+  it("names the folder of cached results to all that only read the environment", async () => {
+    await start();
+    const folder = join(desktop.app.folders.userData, "query-cache");
+    expect(process.env["HALVEX_LOCAL_CACHE_DIR"]).toBe(folder);
+  });
+
   it("ends at once while an update is being installed", async () => {
     const pending = installMarker({ action: "exit-pending", targetVersion: "2" });
     await expect(start({ installMarker: pending })).rejects.toThrow("ended with code 0");
