@@ -1,73 +1,123 @@
 /** The bundled application with a real browser, from end to end. */
-import { existsSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, describe, expect, it } from "vitest";
-import { openDesktopHouse } from "../../dev/testing/desktop-house.ts";
-import type { DesktopApi } from "../window-bridge/desktop-api.ts";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, afterEach, beforeEach, describe, expect, it } from "vitest";
+import { startEntryPage } from "../../dev/product/entry-page.ts";
+import { createRemotePage } from "../../dev/product/remote-page.ts";
+import { startProduct } from "../../dev/product/server.ts";
+import { signInRoute } from "../../dev/product/sign-in.ts";
+import { buildForTests, startDesktop } from "../../dev/testing/running-desktop.ts";
 
-declare const halvex: { desktop: DesktopApi };
-
-let house: Awaited<ReturnType<typeof openDesktopHouse>>;
-beforeAll(async () => {
-  house = await openDesktopHouse();
+const page = createRemotePage();
+const product = await startProduct({ port: 0, remote: page, routes: [signInRoute()] });
+const entryPage = await startEntryPage(`${product.origin}/`);
+const script = await buildForTests({ devEntryPort: entryPage.port });
+afterAll(async () => {
+  entryPage.close();
+  await product.close();
 });
-afterEach(async () => {
-  for (const pid of house.processes()) process.kill(Number(pid), "SIGKILL");
-  await expect.poll(house.processes, POLL).toEqual([]);
-});
-afterAll(() => house.close());
 
 const POLL = { timeout: 30_000, interval: 20 }; // a busy machine starts a browser slowly
-const scheme = () => `halvex-dev-${house.userData.split("Kelto Dev ")[1]}`;
 
-describe.runIf(process.platform === "linux")("the application", { timeout: 60_000 }, () => {
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "kelto-home-"));
+  mkdirSync(join(home, "bin"));
+  writeFileSync(join(home, "opened"), "");
+  // In place of the system browser.
+  const note = `#!/bin/sh\necho "$1" >> '${home}/opened'\n`;
+  writeFileSync(join(home, "bin/xdg-open"), note, { mode: 0o755 });
+});
+afterEach(async () => {
+  for (const pid of processes()) process.kill(pid, "SIGKILL");
+  await expect.poll(processes, POLL).toEqual([]);
+  rmSync(home, { recursive: true, force: true, maxRetries: 20 });
+});
+
+/** As a person does, or a link with its address as argument. */
+const launch = (args: readonly string[] = [], env: Readonly<Record<string, string>> = {}) => {
+  const PATH = `${home}/bin:${process.env["PATH"]}`;
+  const { port } = new URL(product.origin);
+  return startDesktop({ script, home, args, env: { PATH, VITE_PORT: port, ...env } });
+};
+/** Ends the browser, which is what the application sees when a person closes the window. */
+const closeWindow = ({ process: { pid } }: ReturnType<typeof launch>) => {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8");
+  for (const child of children.split(" ").filter(Boolean)) process.kill(Number(child));
+};
+/** All that were started with this home. Browsers overwrite their environment, but name their profile. */
+const processes = () =>
+  globSync("/proc/[0-9]*").flatMap((folder) => {
+    try {
+      const read = (name: string) => readFileSync(join(folder, name), "utf8");
+      const isOurs = read("environ").includes(`HOME=${home}\0`) || read("cmdline").includes(home);
+      return isOurs ? [Number(folder.slice("/proc/".length))] : [];
+    } catch {
+      return []; // it has just ended
+    }
+  });
+const opened = () => readFileSync(join(home, "opened"), "utf8").split("\n").filter(Boolean);
+const userData = () => dirname(globSync(join(home, ".config/*/window-state.json"))[0]!);
+const navigationLog = () => readFileSync(join(userData(), "desktop-navigation.log"), "utf8");
+const mainLog = () => readFileSync(globSync(join(home, ".config/*/logs/main.log"))[0]!, "utf8");
+const shownPath = () => page.run(() => location.pathname);
+/** The paths of all documents so far. A task for a page that is just leaving would be lost. */
+const shownPaths = () =>
+  [...navigationLog().matchAll(/"did-navigate",.*?"pathname":"([^"]*)"/g)].map(([, path]) => path);
+
+describe.runIf(process.platform === "linux")("the application", { timeout: 90_000 }, () => {
   it("starts on the page and with the size that it was left with, and ends whole", async () => {
-    const { page } = house;
-    const first = house.launch();
-    const info = await page.run(() => halvex.desktop.getInfo());
-    expect(info).toMatchObject({ platform: process.platform, desktopProtocol: scheme() });
+    const first = launch();
     const sizeOf = () => [outerWidth, outerHeight];
     const size = await page.run(sizeOf);
     await page.run(() => {
       window.resizeTo(1200, 850);
       setTimeout(() => location.assign("/reports"), 500);
     });
-    await expect.poll(() => page.run(() => location.pathname), POLL).toBe("/reports");
+    await expect.poll(shownPaths, POLL).toEqual(["/", "/reports"]);
     const newSize = await page.run(sizeOf);
     expect(newSize).not.toEqual(size);
-    first.closeWindow();
+    closeWindow(first);
     expect(await first.exited).toBe(0);
-    await expect.poll(house.processes, { timeout: 1_000 }).toEqual([]);
+    await expect.poll(processes, { timeout: 1_000 }).toEqual([]);
 
-    house.launch();
-    expect(await page.run(() => location.pathname)).toBe("/reports");
+    launch();
+    expect(await shownPath()).toBe("/reports");
     expect(await page.run(sizeOf)).toEqual(newSize);
   });
 
-  it("signs a person in through their own browser", async () => {
-    const { page } = house;
-    house.launch();
-    await expect
-      .poll(() => page.run(() => document.querySelector("#sign-in") !== null), POLL)
-      .toBe(true);
+  it("signs a person in through their own browser, and follows links", async () => {
+    launch();
+    const callback = await page.run((desktop) => desktop.defaultCallbackUrl);
+    const isShown = () => document.querySelector("#sign-in") !== null;
+    await expect.poll(() => page.run(isShown), POLL).toBe(true);
     await page.run(() => document.querySelector<HTMLElement>("#sign-in")!.click());
-    await expect.poll(house.opened, POLL).toHaveLength(1);
-    const signInPage = await (await fetch(house.opened()[0]!)).text();
+    await expect.poll(opened, POLL).toHaveLength(1);
+    const signInPage = await (await fetch(opened()[0]!)).text();
     const link = /href="(halvex[^"]*)"/.exec(signInPage)![1]!.replaceAll("&amp;", "&");
 
-    expect(await house.launch([link]).exited).toBe(0);
-    await expect
-      .poll(() => page.run(() => document.querySelector("#person")?.textContent), POLL)
-      .toContain("Signed in as Ada");
+    expect(await launch([link]).exited).toBe(0);
+    await expect.poll(shownPaths, POLL).toEqual(["/", "/"]);
+    const person = () => document.querySelector("#person")?.textContent;
+    await expect.poll(() => page.run(person), POLL).toContain("Signed in as Ada");
 
-    await house.launch([`${scheme()}://auth-callback?version=1&ticket=s3cret`]).exited;
-    await expect.poll(house.navigationLog, POLL).toMatch(/did-navigate.*desktop_recovery/);
-    await house.launch([`${scheme()}://chat/a-1?token=s3cret`]).exited;
-    await expect.poll(() => page.run(() => location.pathname), POLL).toBe("/chat/a-1");
+    await launch([`${callback}?version=1&ticket=s3cret`]).exited;
+    await expect.poll(navigationLog, POLL).toMatch(/did-navigate.*desktop_recovery/);
+    await launch([callback.replace("auth-callback", "chat/a-1?token=s3cret")]).exited;
+    await expect.poll(shownPaths, POLL).toEqual(["/", "/", "/desktop-auth", "/chat/a-1"]);
     const ticket = new URL(link).searchParams.get("ticket")!;
-    expect(house.log() + house.navigationLog()).not.toMatch(new RegExp(`${ticket}|s3cret`));
+    expect(mainLog() + navigationLog()).not.toMatch(new RegExp(`${ticket}|s3cret`));
   });
 
   it("lets pages use what the desktop allows, and nothing else", async () => {
@@ -75,84 +125,81 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 60_00
       response.writeHead(200, { "access-control-allow-origin": "*" });
       response.end(request.url === "/script.js" ? "window.isForeign = true" : "hello");
     }).listen(0, "127.0.0.1");
-    const { page } = house;
-    house.launch();
-    await page.run(() => {});
+    launch();
+    await shownPath();
     const { port } = other.address() as AddressInfo;
-    const tried = await page.run(async (origin) => {
+    const tried = await page.run(async (_desktop, origin) => {
       const load = (src: string) =>
         new Promise((resolve) => {
-          const script = Object.assign(document.createElement("script"), { src });
-          script.onload = () => resolve("loaded");
-          script.onerror = () => resolve("blocked");
-          document.head.append(script);
+          const element = Object.assign(document.createElement("script"), { src });
+          element.addEventListener("load", () => resolve("loaded"));
+          element.addEventListener("error", () => resolve("blocked"));
+          document.head.append(element);
         });
+      const camera = navigator.mediaDevices.getUserMedia({ video: true });
       return {
         answer: await (await fetch(origin)).text(),
         foreign: await load(`${origin}/script.js`),
         own: await load("/page.js"),
-        camera: await navigator.mediaDevices.getUserMedia({ video: true }).catch(String),
-        opened: window.open("https://elsewhere.test/a"),
+        camera: await camera.then(String, () => "refused"),
       };
     }, `http://127.0.0.1:${port}`);
-    expect(tried).toMatchObject({
+    other.close();
+    expect(tried).toEqual({
       answer: "hello",
       foreign: "blocked",
       own: "loaded",
-      opened: null,
+      camera: "refused",
     });
-    expect(house.log()).toContain("[security] denied permission request");
-    other.close();
+    expect(mainLog()).toContain("[security] denied permission request");
   });
 
   it("opens outside what is no page of the product, once, and never a second window", async () => {
-    const { page } = house;
-    house.launch();
-    const before = house.opened().length;
+    launch();
     const shown = await page.run(async () => {
-      const follow = async (href: string, target: string) => {
+      const pause = () => new Promise((resolve) => setTimeout(resolve, 300));
+      const follow = async (href: string, target = "") => {
         const link = Object.assign(document.createElement("a"), { href, target });
         document.body.append(link);
         link.click();
-        await new Promise((resolve) => setTimeout(resolve, 300));
+        await pause();
       };
       await follow("https://elsewhere.test/blank", "_blank");
-      await follow("https://elsewhere.test/same", "");
-      await follow("mailto:hello@kelto.example", "");
-      await follow("zoommtg://kelto.example/join", "");
-      await follow("file:///etc/passwd", "");
-      location.href = "https://elsewhere.test/script";
-      await new Promise((resolve) => setTimeout(resolve, 300));
-      return location.pathname;
+      await follow("https://elsewhere.test/same");
+      await follow("mailto:hello@kelto.example");
+      await follow("zoommtg://kelto.example/join");
+      await follow("file:///etc/passwd");
+      location.assign("https://elsewhere.test/script");
+      await pause();
+      return [location.pathname, window.open("https://elsewhere.test/window")];
     });
-    expect(shown).toBe("/");
-    expect(house.opened().slice(before).toSorted()).toEqual([
-      "https://elsewhere.test/blank",
-      "https://elsewhere.test/same",
-      "https://elsewhere.test/script",
-      "mailto:hello@kelto.example",
-    ]);
-    expect(house.log()).toContain("[security] blocked main-frame navigation");
+    expect(shown).toEqual(["/", null]);
+    await expect
+      .poll(() => opened().toSorted(), POLL)
+      .toEqual([
+        "https://elsewhere.test/blank",
+        "https://elsewhere.test/same",
+        "https://elsewhere.test/script",
+        "https://elsewhere.test/window",
+        "mailto:hello@kelto.example",
+      ]);
+    expect(mainLog()).toContain("[security] blocked main-frame navigation");
   });
 
   it("starts with defaults when all its files are damaged", async () => {
-    const files = ["window-state.json", "analytics.json", "dev-hot-restart-marker.json"];
-    for (const name of files)
-      writeFileSync(join(house.userData, name), '{"bounds":[],"distinctId":');
-    house.launch();
-    expect(await house.page.run(() => location.pathname)).toBe("/");
+    const first = launch();
+    await shownPath();
+    first.process.kill("SIGINT");
+    expect(await first.exited).toBe(130);
+    expect(existsSync(join(userData(), "dev-hot-restart-marker.json"))).toBe(true);
+
+    for (const file of globSync(join(userData(), "*.json"))) writeFileSync(file, '{"bounds":[');
+    launch();
+    expect(await shownPath()).toBe("/");
   });
 
   it("ends with the reason in its log when it cannot start", async () => {
-    expect(await house.launch([], { KELTO_BROWSER: "/nowhere" }).exited).toBe(1);
-    expect(house.log()).toContain("[desktop-bootstrap] Main process failed during startup");
-  });
-
-  it("tells a developer's tool which signal has ended it", async () => {
-    const { application, exited } = house.launch();
-    await house.page.run(() => {});
-    application.kill("SIGINT");
-    expect(await exited).toBe(130);
-    expect(existsSync(join(house.userData, "dev-hot-restart-marker.json"))).toBe(true);
+    expect(await launch([], { KELTO_BROWSER: "/nowhere" }).exited).toBe(1);
+    expect(mainLog()).toContain("[desktop-bootstrap] Main process failed during startup");
   });
 });
