@@ -46,10 +46,14 @@ afterEach(async () => {
 });
 
 /** As a person does, or a link with its address as argument. */
-const launch = (args: readonly string[] = [], env: Readonly<Record<string, string>> = {}) => {
+const launch = (
+  args: readonly string[] = [],
+  env: Readonly<Record<string, string>> = {},
+  program = script,
+) => {
   const PATH = `${home}/bin:${process.env["PATH"]}`;
   const { port } = new URL(product.origin);
-  return startDesktop({ script, home, args, env: { PATH, VITE_PORT: port, ...env } });
+  return startDesktop({ script: program, home, args, env: { PATH, VITE_PORT: port, ...env } });
 };
 /** Ends the browser, which is what the application sees when a person closes the window. */
 const closeWindow = ({ process: { pid } }: ReturnType<typeof launch>) => {
@@ -90,7 +94,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     expect(newSize).not.toEqual(size);
     closeWindow(first);
     expect(await first.exited).toBe(0);
-    await expect.poll(processes, { timeout: 1_000 }).toEqual([]);
+    await expect.poll(processes, POLL).toEqual([]);
 
     launch();
     expect(await shownPath()).toBe("/reports");
@@ -118,6 +122,44 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     await expect.poll(shownPaths, POLL).toEqual(["/", "/", "/desktop-auth", "/chat/a-1"]);
     const ticket = new URL(link).searchParams.get("ticket")!;
     expect(mainLog() + navigationLog()).not.toMatch(new RegExp(`${ticket}|s3cret`));
+  });
+
+  it("asks before it interrupts an answer, also when the window is closed already", async () => {
+    // The real window and shut-down; an agent server that always streams, and a person who answers.
+    const source = (path: string) => JSON.stringify(new URL(path, import.meta.url));
+    const program = join(home, "program.mjs");
+    writeFileSync(
+      program,
+      `globalThis.KELTO_BUILD_SETTINGS = { devEntryPort: ${entryPage.port} };
+      const { createChromiumDesktop } = await import(${source("../platform/chromium/desktop.ts")});
+      const { loadShell } = await import(${source("./shell.ts")});
+      const folders = { applicationFolder: ".", resourcesFolder: "." };
+      const real = createChromiumDesktop({ ...folders, version: "1", isPackaged: false, backgroundColor: "#000" });
+      const answers = [0, 1];
+      const ask = async ({ message }) => (console.log(message), answers.shift());
+      const desktop = Object.create(real, { dialogs: { value: { ask } } });
+      const done = async () => {};
+      const agentServer = async () => ({
+        ensureStarted: done, stop: done, testRuntime: done, countStreamingTurns: () => 1,
+        flushStreamingTurns: async () => console.log("answer saved"),
+      });
+      desktop.app.setName("Kelto Test");
+      const mainScripts = ${JSON.stringify(dirname(script))};
+      await loadShell({ desktop, loaders: { agentServer }, mainScripts, worktreeSlug: "test" });`,
+    );
+    const application = launch([], {}, program);
+    await shownPath();
+    closeWindow(application);
+    await expect.poll(shownPaths, POLL).toEqual(["/", "/"]);
+    expect(await shownPath()).toBe("/");
+    expect(application.log()).not.toContain("answer saved");
+    closeWindow(application);
+    expect(await application.exited).toBe(0);
+    expect(application.log().match(/Quit Kelto\?|answer saved/g)).toEqual([
+      "Quit Kelto?",
+      "Quit Kelto?",
+      "answer saved",
+    ]);
   });
 
   it("lets pages use what the desktop allows, and nothing else", async () => {
@@ -196,6 +238,13 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     for (const file of globSync(join(userData(), "*.json"))) writeFileSync(file, '{"bounds":[');
     launch();
     expect(await shownPath()).toBe("/");
+  });
+
+  it("starts although its folder cannot be written", async () => {
+    const notFolder = join(home, "opened");
+    const { log } = launch([], { XDG_CONFIG_HOME: notFolder, TMPDIR: home });
+    expect(await shownPath()).toBe("/");
+    expect(log()).toContain("What the application remembers goes to a temporary folder");
   });
 
   it("ends with the reason in its log when it cannot start", async () => {

@@ -69,7 +69,6 @@ export async function loadShell(options: ShellOptions): Promise<void> {
     if (link !== undefined) handleDeepLink(shell, link);
     if (link === undefined || shell.mainWindow === undefined) showMainWindow(shell);
   });
-  await app.whenReady();
   await startUp(shell, launch);
 }
 

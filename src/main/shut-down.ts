@@ -29,7 +29,12 @@ export function handleQuit(shell: ShellState, isLockHolder: boolean): void {
   const { app } = desktop;
 
   app.on("allWindowsClosed", () => {
-    if (settings.platform !== "darwin") app.quit();
+    if (settings.platform === "darwin") return;
+    // Without a browser the first window closes at once; then the failed start ends the process.
+    app.whenReady().then(
+      () => app.quit(),
+      () => {},
+    );
   });
 
   app.on("quitRequested", (request) => {

@@ -1,6 +1,7 @@
 /**
- * What happens once the desktop is ready: the window first, then everything that can follow it. A part
- * that fails, takes long or is not built yet never holds up the window.
+ * What happens once this process is the application: the window first, already while the browser starts,
+ * and then everything that can follow it. A part that fails, takes long or is not built yet never holds up
+ * the window.
  */
 import { initDesktopAnalytics } from "./analytics.ts";
 import { findDeepLinkArgument, handleDeepLink } from "./deep-links.ts";
@@ -41,6 +42,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
     ...startHost,
   });
   createMainWindow(shell);
+  await app.whenReady();
 
   await startPart(services.builtInPlugin, {
     name: "built-in plugin",
