@@ -1,8 +1,8 @@
 /**
  * The value types of metrics: dates, time grains, formats and the pinned revision of a source. The
  * schemas here are Effect schemas, of which other records are built. The metric configuration is a
- * zod record on the same lists and tests; zod stays out of this file, because loading it would take
- * longer than all that needs these types.
+ * zod record on the same lists and tests. zod itself stays out of this file, so that records made of
+ * these types load without it.
  */
 import { Schema } from "effect";
 
