@@ -7,6 +7,7 @@ import {
   DcpPluginPathBoundaryError,
   ensurePluginDirectory,
   findPluginPath,
+  listPluginFiles,
   readPluginTextFile,
   removePluginPath,
   resolvePluginTargetPath,
@@ -41,8 +42,8 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   const outputFile = yield* resolvePluginTargetPath(root, ...ENTRYPOINT);
   const metafile = yield* resolvePluginTargetPath(root, ...METAFILE);
   const artifactMetadata = yield* resolvePluginTargetPath(root, ...BUILD_RECORD);
-  // The bundler writes this file too, and would follow a link.
-  yield* resolvePluginTargetPath(root, "build", "dist", "index.mjs.map");
+  // The bundler writes further files beside the module, and would follow a link there.
+  yield* listPluginFiles(root, ["build", "dist"]);
   // A new build voids the last validation, also when the build then fails.
   yield* removePluginPath(root, "validation", "current", "report.json");
 
