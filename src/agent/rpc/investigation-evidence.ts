@@ -313,73 +313,6 @@ export const InvestigationQuestion = Schema.Struct({
 });
 export type InvestigationQuestion = typeof InvestigationQuestion.Type;
 
-const Trigger = Schema.Literal("data_change", "scheduled", "continue", "review", "conclude");
-const RequestedResult = optional(nullable(InvestigationStoredResultRequest));
-
-/** Which fields of a next step go with its trigger. */
-export const InvestigationNextStep = Schema.Union(
-  Schema.Struct({
-    trigger: Schema.Literal("continue", "data_change"),
-    test: Schema.String,
-    reviewAt: Schema.Null,
-    requestedResult: Schema.typeSchema(InvestigationStoredResultRequest),
-  }),
-  Schema.Struct({
-    trigger: Schema.Literal("scheduled"),
-    test: Schema.String,
-    reviewAt: Schema.String,
-    requestedResult: Schema.typeSchema(InvestigationStoredResultRequest),
-  }),
-  Schema.Struct({
-    trigger: Schema.Literal("review", "conclude"),
-    test: Schema.String,
-    reviewAt: Schema.Null,
-    requestedResult: optional(Schema.Null),
-  }),
-);
-export type InvestigationNextStep = typeof InvestigationNextStep.Type;
-const isInvestigationNextStep = Schema.is(InvestigationNextStep);
-
-export const InvestigationEvidencePlan = Schema.Struct({
-  measurements: list(InvestigationEvidenceRequest).pipe(Schema.minItems(1), Schema.maxItems(4)),
-  observations: list(
-    Schema.Struct({ ...InvestigationObservationRef.fields, expectedValue: Schema.String }),
-  ).pipe(Schema.minItems(1), Schema.maxItems(16)),
-  calculations: list(InvestigationCalculation).pipe(Schema.maxItems(8)),
-  questions: list(InvestigationQuestion).pipe(Schema.minItems(1), Schema.maxItems(4)),
-  nextStep: Schema.Struct({
-    trigger: Trigger,
-    test: investigationText(300),
-    reviewAt: nullable(Schema.String),
-  }),
-});
-export type InvestigationEvidencePlan = typeof InvestigationEvidencePlan.Type;
-
-export const ReportedInvestigationEvidencePlan = Schema.Struct({
-  ...InvestigationEvidencePlan.fields,
-  report: InvestigationReport,
-});
-export type ReportedInvestigationEvidencePlan = typeof ReportedInvestigationEvidencePlan.Type;
-
-export const InvestigationFollowUp = Schema.Struct({
-  measurementIds: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(4)),
-  questions: list(
-    Schema.Struct({ question: investigationText(280), nextTest: InvestigationText }),
-  ).pipe(Schema.minItems(1), Schema.maxItems(4)),
-  nextStep: Schema.Struct({
-    trigger: Trigger,
-    test: investigationText(300),
-    reviewAt: nullable(Schema.String),
-    requestedResult: RequestedResult,
-  }).pipe(
-    Schema.filter((step) => isInvestigationNextStep(step), {
-      message: () =>
-        "Automatic next tests require requestedResult. Scheduled tests require reviewAt, and other triggers require reviewAt=null. Review and conclude cannot carry requestedResult.",
-    }),
-  ),
-}).annotations({ parseOptions: { onExcessProperty: "error" } });
-export type InvestigationFollowUp = typeof InvestigationFollowUp.Type;
-
 export const InvestigationEvidence = Schema.Struct({
   publicationContract: optional(InvestigationPublicationContract),
   method: optional(Schema.Literal("governed")),
@@ -405,10 +338,10 @@ export const InvestigationEvidence = Schema.Struct({
   limitations: list(InvestigationText).pipe(Schema.maxItems(6)),
   /** Kept as it was recorded, without the rule of `InvestigationNextStep`. */
   nextStep: Schema.Struct({
-    trigger: Trigger,
+    trigger: Schema.Literal("data_change", "scheduled", "continue", "review", "conclude"),
     test: InvestigationText,
     reviewAt: nullable(Schema.String),
-    requestedResult: RequestedResult,
+    requestedResult: optional(nullable(InvestigationStoredResultRequest)),
     plan: optional(InvestigationPlan),
     admission: optional(Schema.Literal("not_admitted")),
   }),
@@ -445,11 +378,3 @@ export type InvestigationReference = typeof InvestigationReference.Type;
 export function investigationReferenceKey(reference: InvestigationReference): string {
   return `${reference.investigationId}:${reference.sequence}`;
 }
-
-export const MeasurementReadFlag = Schema.Literal("over_read_budget", "read_unchecked", "grain");
-export type MeasurementReadFlag = typeof MeasurementReadFlag.Type;
-
-export class InvalidMeasurementDisplay extends Schema.TaggedError<InvalidMeasurementDisplay>()(
-  "InvalidMeasurementDisplay",
-  { message: Schema.String },
-) {}

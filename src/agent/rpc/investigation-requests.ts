@@ -1,13 +1,12 @@
 /**
  * What a step of an investigation is asked to find out: the measurements it plans, the result it
- * will publish, what keeps it from running, and the business choice that its outcome would move.
- * The evidence that a step records is described in investigation-evidence.ts.
+ * will publish, and the business choice that its outcome would move. The evidence that a step
+ * records is described in investigation-evidence.ts.
  */
 import { Schema } from "effect";
 import {
   CanonicalDateString,
   MetricSourceRevisionSchema,
-  MetricTimeGrainSchema,
 } from "../../shared/metrics/metric-values.ts";
 import { list, nullable, optional, PositiveInt } from "./fields.ts";
 
@@ -318,129 +317,6 @@ export const InvestigationPlan = Schema.Struct({
 }).annotations(strict);
 export type InvestigationPlan = typeof InvestigationPlan.Type;
 
-export const InvestigationPreparedTest = Schema.Struct({
-  identityCertificate: optional(
-    Schema.Struct({
-      subject: InvestigationText,
-      outputDigest: InvestigationText,
-      planDigest: InvestigationText,
-      reviewedSubjects: list(InvestigationText),
-    }),
-  ),
-  requestedResult: optional(InvestigationStoredResultRequest),
-  analysisAsOf: InvestigationText,
-  capabilityRevision: InvestigationText,
-  nextTest: InvestigationText,
-  plan: InvestigationPlan,
-  publicationContract: optional(InvestigationPublicationContract),
-});
-export type InvestigationPreparedTest = typeof InvestigationPreparedTest.Type;
-
-export const InvestigationMetricRequirement = Schema.Union(
-  Schema.Struct({
-    kind: Schema.Literal("chooseMetric"),
-    metricName: InvestigationText,
-    candidates: list(
-      Schema.Struct({ metricId: InvestigationText, displayName: InvestigationText }),
-    ).pipe(Schema.minItems(2)),
-  }),
-  Schema.Struct({
-    metricId: InvestigationText,
-    metricName: InvestigationText,
-    dimension: InvestigationText,
-  }),
-  Schema.Struct({
-    metricId: InvestigationText,
-    metricName: InvestigationText,
-    multiDayValues: Schema.Literal(true),
-  }),
-);
-export type InvestigationMetricRequirement = typeof InvestigationMetricRequirement.Type;
-
-/** What has to be defined before a step can measure. */
-export const InvestigationDefinitionRequirements = Schema.Struct({
-  analyticalDatabaseId: Schema.UUID,
-  checkedAt: InvestigationText,
-  capabilityRevision: InvestigationText,
-  aggregationRepairVerified: optional(Schema.Literal(true)),
-  explanation: InvestigationText,
-  requirements: list(InvestigationMetricRequirement).pipe(Schema.minItems(1), Schema.maxItems(10)),
-});
-export type InvestigationDefinitionRequirements = typeof InvestigationDefinitionRequirements.Type;
-
-export const InvestigationSourceFailure = Schema.Struct({
-  metricId: InvestigationText,
-  metricName: InvestigationText,
-  metricVersionId: InvestigationText,
-  sourceRevision: MetricSourceRevisionSchema,
-  reason: Schema.Literal("invalid_identifier"),
-});
-export type InvestigationSourceFailure = typeof InvestigationSourceFailure.Type;
-
-export const InvestigationRepairNeed = Schema.Union(
-  InvestigationDefinitionRequirements,
-  Schema.Struct({
-    kind: Schema.Literal("source_execution"),
-    analyticalDatabaseId: Schema.UUID,
-    checkedAt: InvestigationText,
-    capabilityRevision: InvestigationText,
-    explanation: InvestigationText,
-    failures: list(InvestigationSourceFailure).pipe(Schema.minItems(1), Schema.maxItems(10)),
-  }),
-);
-export type InvestigationRepairNeed = typeof InvestigationRepairNeed.Type;
-
-export const InvestigationAttemptCause = Schema.Literal(
-  "review_rejected",
-  "plan_rejected",
-  "incomplete",
-  "metric_changed",
-  "too_large",
-  "data_not_ready",
-  "review_unavailable",
-  "agent_error",
-  "time_limit",
-  "stopped",
-  "unknown",
-);
-export type InvestigationAttemptCause = typeof InvestigationAttemptCause.Type;
-
-/** Why a next test cannot run. */
-export const InvestigationTestBlocker = Schema.Union(
-  Schema.Struct({
-    kind: Schema.Literal("needs_other_metrics"),
-    metricNames: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(10)),
-  }),
-  Schema.Struct({
-    kind: Schema.Literal("test_not_prepared"),
-    unsupportedAnalysis: optional(Schema.Struct({ explanation: investigationText(600) })),
-  }),
-  Schema.Struct({
-    kind: Schema.Literal("no_source_value", "zero_reference"),
-    measurements: list(
-      Schema.Struct({
-        metricName: InvestigationText,
-        start: InvestigationText,
-        end: InvestigationText,
-        filters: Filters,
-        timeGrain: optional(MetricTimeGrainSchema),
-      }),
-    ).pipe(Schema.minItems(1), Schema.maxItems(6)),
-  }),
-  Schema.Struct({ kind: Schema.Literal("attempts_ended") }),
-  Schema.Struct({
-    kind: Schema.Literal("no_automatic_next_step"),
-    reason: optional(Schema.Literal("already_measured")),
-  }),
-  Schema.Struct({
-    kind: Schema.Literal("attempt_failed"),
-    attemptKey: InvestigationText,
-    cause: InvestigationAttemptCause,
-    reviewNotes: optional(list(investigationText(300)).pipe(Schema.maxItems(3))),
-  }),
-);
-export type InvestigationTestBlocker = typeof InvestigationTestBlocker.Type;
-
 export const InvestigationOutcome = Schema.Literal(
   "above_typical",
   "below_typical",
@@ -519,38 +395,3 @@ export const InvestigationDecisionBrief = Schema.Struct({
   ),
 );
 export type InvestigationDecisionBrief = typeof InvestigationDecisionBrief.Type;
-
-export const InvestigationProposal = Schema.Struct({
-  question: InvestigationText,
-  reason: InvestigationText,
-  metricIds: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(10)),
-  sourcePulseIds: list(Schema.UUID).pipe(Schema.maxItems(8)),
-  decisionBrief: optional(InvestigationDecisionBrief),
-  valueScore: optional(Schema.Finite),
-});
-export type InvestigationProposal = typeof InvestigationProposal.Type;
-
-export const InvestigationEndState = Schema.Literal(
-  "concluded",
-  "superseded",
-  "stopped",
-  "stalled",
-);
-export type InvestigationEndState = typeof InvestigationEndState.Type;
-
-export const InvestigationStatus = Schema.Literal(
-  "investigating",
-  "waiting",
-  "revisit",
-  "review",
-  "failed",
-  "needs_definition",
-  "needs_source_repair",
-  "closed",
-);
-export type InvestigationStatus = typeof InvestigationStatus.Type;
-
-export class InvestigationResearchRejected extends Schema.TaggedError<InvestigationResearchRejected>()(
-  "InvestigationResearchRejected",
-  { message: Schema.String, reviewNotes: optional(list(Schema.String)) },
-) {}

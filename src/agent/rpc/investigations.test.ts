@@ -1,6 +1,7 @@
 import { Schema } from "effect";
 import { describe, expect, it } from "vitest";
-import { InvestigationContext, InvestigationFollowUp } from "./investigation-evidence.ts";
+import { InvestigationContext } from "./investigation-evidence.ts";
+import { InvestigationFollowUp } from "./investigation-progress.ts";
 import {
   InvestigationDecisionBrief,
   InvestigationMetricFilter,
