@@ -1,65 +1,9 @@
 /** Which page of the product a link of the application's own scheme leads to. */
-import { Schema } from "effect";
 import { buildSettings } from "../contract/build-settings.ts";
 import { isLoopbackUrl } from "../contract/web-origins.ts";
 
 /** Only resolves relative addresses; no site can have this name. */
 const PLACEHOLDER_ORIGIN = "https://placeholder.invalid";
-
-const Version = Schema.String.pipe(
-  Schema.filter((text) => text.trim() !== "" && Number(text) === 1, {
-    message: () => "Expected version=1",
-  }),
-);
-const OrgSlug = Schema.String.pipe(Schema.pattern(/^[a-z0-9-]+$/), Schema.maxLength(64));
-const SafeRelativePath = Schema.String.pipe(
-  Schema.filter(isSafeRelativePath, {
-    message: () => "Expected a safe relative path starting with /",
-  }),
-);
-const Id = Schema.NonEmptyString.pipe(Schema.maxLength(128));
-const CheckoutSessionId = Schema.String.pipe(
-  Schema.filter((text) => text.startsWith("cs_") && text !== "{CHECKOUT_SESSION_ID}", {
-    message: () => "Expected a Stripe checkout session ID (cs_*), not the literal placeholder",
-  }),
-);
-
-/** What a link brings back from a sign-in, a sign-out or a payment in the system browser. */
-export const AuthCallbackPayload = Schema.Union(
-  Schema.Struct({
-    version: Version,
-    action: Schema.Literal("sign-in"),
-    ticket: Schema.NonEmptyString,
-    orgSlug: Schema.optional(OrgSlug),
-    postAuthPath: Schema.optional(SafeRelativePath),
-    userId: Schema.optional(Id),
-  }),
-  Schema.Struct({
-    version: Version,
-    action: Schema.Literal("sign-out"),
-    sourceContext: Schema.Literal("browser-billing-use-different-account", "browser-auth-sign-out"),
-    returnTo: Schema.Literal("/desktop"),
-  }),
-  Schema.Struct({
-    version: Version,
-    action: Schema.Literal("billing-return"),
-    mode: Schema.Literal("resume"),
-    checkoutSessionId: CheckoutSessionId,
-    orgId: Id,
-    orgSlug: OrgSlug,
-    postAuthPath: SafeRelativePath,
-  }),
-);
-
-export function isSafeRelativePath(path: string): boolean {
-  return (
-    path.startsWith("/") &&
-    !path.startsWith("//") &&
-    !/[:\\]|%3a|%2f%2f/i.test(path) &&
-    // oxlint-disable-next-line no-control-regex
-    /^[\0-\x7f]*$/.test(path)
-  );
-}
 
 /** The sign-in page of the application, on the organisation's own host if the link names one. */
 export function authCallbackAppUrl(

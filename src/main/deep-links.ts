@@ -1,12 +1,12 @@
 /** Turns links of the application's own scheme into pages of the main window. */
 import { Schema } from "effect";
+import { AuthCallbackPayload } from "../contract/desktop-contract/auth-callback.ts";
 import { captureAuthCallbackConsumed } from "./analytics.ts";
 import { summarizeUrlForLog } from "./auth-summaries.ts";
 import { addBreadcrumb, reportMessage } from "./crash-reports.ts";
 import { dispatchDeepLink } from "./deep-link-protocols.ts";
 import {
   authCallbackAppUrl,
-  AuthCallbackPayload,
   callbackDeepLinkAppUrl,
   chatDeepLinkAppUrl,
 } from "./deep-link-urls.ts";

@@ -13,11 +13,13 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeEach, describe, expect, it } from "vitest";
+import { buildDesktop } from "../../dev/build.ts";
 import { startEntryPage } from "../../dev/product/entry-page.ts";
 import { createRemotePage } from "../../dev/product/remote-page.ts";
 import { startProduct } from "../../dev/product/server.ts";
 import { signInRoute } from "../../dev/product/sign-in.ts";
 import { buildForTests, startDesktop } from "../../dev/testing/running-desktop.ts";
+import { startIntake } from "./testing/intake.ts";
 
 const page = createRemotePage();
 const product = await startProduct({ port: 0, remote: page, routes: [signInRoute()] });
@@ -226,6 +228,28 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
         "mailto:hello@kelto.example",
       ]);
     expect(mainLog()).toContain("[security] blocked main-frame navigation");
+  });
+
+  it("tells crash reports and analytics no secret, and does not wait for them", async () => {
+    await using intake = await startIntake(0);
+    const received = () => intake.requests.map(({ body }) => body).join();
+    const packaged = await buildDesktop(
+      {
+        isPackaged: true,
+        crashReportDsn: `${intake.origin.replace("//", `//${"ab".repeat(16)}@`)}/7`,
+        analyticsCaptureUrl: `${intake.origin}/capture/`,
+        analyticsWriteKey: "key",
+      },
+      join(dirname(script), "packaged/dist/desktop/main"),
+    );
+    const link = "halvex://auth-callback?version=1&action=sign-in&ticket=s3cret";
+    const { log } = launch([link], {}, packaged);
+    // The product's site does not exist, so the sign-in breaks off half-way.
+    await expect.poll(log, POLL).toContain("[nav] did-fail-load");
+    await launch([link.replace("version=1", "version=2")], {}, packaged).exited;
+    const expected = ["desktop_auth_callback_consumed", "deep-link-callback-validation-failed"];
+    await expect.poll(() => expected.every((name) => received().includes(name)), POLL).toBe(true);
+    expect(received() + log() + mainLog() + navigationLog()).not.toContain("s3cret");
   });
 
   it("starts with defaults when all its files are damaged", async () => {

@@ -123,7 +123,8 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
     const currentUrl = summarizeUrlForLog(page.url);
     console.error("[renderer] process gone", { reason, exitCode, currentUrl });
     // A page that crashes whenever it is loaded would otherwise crash for ever.
-    if (reason !== "clean-exit" && mayReturn(page.url)) recover("render-process-gone");
+    const isOver = reason === "clean-exit" || window.isClosed;
+    if (!isOver && mayReturn(page.url)) recover("render-process-gone");
   });
 }
 
