@@ -159,12 +159,12 @@ function startRun(settings: {
       bypassServiceWorkers(page);
       page.tell("Runtime.runIfWaitingForDebugger"); // an unwanted one too, or its opener freezes
       if (url.startsWith("devtools://")) return;
-      const close = () => devTools.tell("Target.closeTarget", { targetId });
+      const closeTarget = () => devTools.tell("Target.closeTarget", { targetId });
       const asked = expected.get(url);
       if (!asked) {
         // The first request of a window that a page opened tells where it should have gone, and
         // `navigation.ts` closes it then. Some have none.
-        return void setTimeout(close, openerId === undefined ? 0 : FIRST_REQUEST_MS).unref();
+        return void setTimeout(closeTarget, openerId === undefined ? 0 : FIRST_REQUEST_MS).unref();
       }
       expected.delete(url);
       open.add(targetId);
@@ -177,12 +177,17 @@ function startRun(settings: {
           if (crash.targetId === targetId) listener(crash.status, crash.errorCode);
         });
       };
-      asked.resolve({ targetId, devTools: page, closed, close, onCrash });
-      void closed.then(() => {
+      const leave = () => {
         open.delete(targetId);
         // On Linux it ends by itself then, but not on every system, and not without a display.
         if (open.size === 0 && expected.size === 0 && !isEnding) void end();
-      });
+      };
+      const close = () => {
+        closeTarget();
+        leave(); // at once, or the next window would be opened in a browser that is just ending
+      };
+      asked.resolve({ targetId, devTools: page, closed, close, onCrash });
+      void closed.then(leave);
     });
     devTools.on("Target.detachedFromTarget", ({ sessionId }) => closings.get(sessionId)?.());
   };
