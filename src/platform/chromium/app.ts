@@ -103,7 +103,7 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
       process.once("exit", () => {
         const args = [...command.args, ...process.argv.slice(2)];
         const env = { ...process.env, [REPLACES_VARIABLE]: String(process.pid) };
-        spawn(command.executable, args, { detached: true, stdio: "ignore", env }).unref();
+        spawn(command.executable, args, { stdio: "inherit", env }); // in the place of this one
       });
     },
     reportAllWindowsClosed: quitOrder.reportAllWindowsClosed,

@@ -150,21 +150,21 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
     expect(await first.exited).toBe(0);
   });
 
-  it("is one application again after a relaunch", async () => {
-    const log = join(home, "starts");
+  it("is one application again after a relaunch, and writes to the same terminal", async () => {
     const body = `
       const isHolder = app.claimSingleInstance();
-      appendFileSync(home + "/starts", isHolder + "\\n");
+      console.error(isHolder ? "starts" : "hands over");
       app.on("secondLaunch", () => app.quit());
       if (!isHolder) app.quit();
       await app.whenReady();
-      appendFileSync(home + "/starts", "ready\\n");
+      console.error("ready");
       if (process.send) {
         app.relaunchAfterExit();
         app.exit(7);
       }`;
-    expect(await start(body).exited).toBe(7);
-    await expect.poll(() => readFileSync(log, "utf8"), POLL).toBe("true\nready\ntrue\nready\n");
+    const { heard, exited } = start(body);
+    expect(await exited).toBe(7);
+    await expect.poll(() => heard.join(""), POLL).toBe("starts\nready\nstarts\nready\n");
     expect(await start(body).exited).toBe(0); // hands over, so the new one holds the lock
     await expect.poll(processesOfTest, POLL).toEqual([]);
   });
