@@ -1,5 +1,9 @@
-/** Runs the bundler on a plugin and makes sure that only the plugin's own files went into the module. */
+/**
+ * Runs the bundler on a plugin. The bundler reads any file of the user that the plugin points to, so
+ * this file sees to it that the text of others' files gets neither into the output nor into a message.
+ */
 import { execFile } from "node:child_process";
+import { realpathSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { delimiter, dirname, join, resolve, sep } from "node:path";
 import { promisify } from "node:util";
@@ -7,10 +11,12 @@ import { Effect, Schema } from "effect";
 import {
   callFileSystem,
   errorCode,
+  findPluginPath,
   hasErrorCode,
   isPathInsideRoot,
   readPluginTextFile,
   removePluginPath,
+  writePluginFileAtomically,
 } from "../plugin-files.ts";
 import { findPluginRuntimes, type PluginRuntime, resolveBundlerExecutable } from "./build-tools.ts";
 import { DcpPluginBuildError, DcpPluginBuildToolUnavailableError } from "./errors.ts";
@@ -21,6 +27,8 @@ export const METAFILE = ["build", "metafile.json"] as const;
 const Metafile = Schema.parseJson(
   Schema.Struct({ inputs: Schema.Record({ key: Schema.String, value: Schema.Unknown }) }),
 );
+
+const SourceMap = Schema.parseJson(Schema.Record({ key: Schema.String, value: Schema.Unknown }));
 
 /** Gives the lines of the bundler's warnings. */
 export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (options: {
@@ -33,6 +41,7 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
   const [runtimes, executable] = yield* Effect.all([findPluginRuntimes, resolveBundlerExecutable], {
     concurrency: "unbounded",
   });
+  const isOwnFile = yield* findOwnFiles(pluginPath, runtimes);
   yield* removePluginPath(pluginPath, ...METAFILE);
   const warnings = yield* runExecutable(executable, pluginPath, [
     entryPoint,
@@ -46,9 +55,17 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
     "--packages=bundle",
     ...runtimes.map(({ specifier, path }) => `--alias:${specifier}=${path}`),
     "--log-level=warning",
-  ]);
-  yield* assertOwnInputs(pluginPath, runtimes);
-  return warnings
+  ]).pipe(
+    // Only the message is kept: the failure holds the bundler's whole text in other members too.
+    Effect.mapError((cause) =>
+      cause instanceof DcpPluginBuildToolUnavailableError
+        ? cause
+        : { message: withoutForeignLines(cause.message, pluginPath, isOwnFile) },
+    ),
+  );
+  yield* removeSourceTexts(pluginPath);
+  yield* assertOwnInputs(pluginPath, isOwnFile);
+  return withoutForeignLines(warnings, pluginPath, isOwnFile)
     .split("\n")
     .map((line) => line.trim())
     .filter((line) => line !== "");
@@ -82,14 +99,76 @@ interface BundlerFailure {
   readonly message: string;
 }
 
-/**
- * The bundler follows an import of any JSON or text file of the user, and through links too. Such a
- * text must not stay in the output either: the source map holds it as well.
- */
-const assertOwnInputs = Effect.fnUntraced(function* (
+type IsOwnFile = (realPath: string) => boolean;
+
+/** The files of the plugin, of the toolkit and of installed packages. */
+const findOwnFiles = Effect.fnUntraced(function* (
   pluginPath: string,
   runtimes: readonly PluginRuntime[],
 ) {
+  const ownFolders = yield* Effect.forEach(
+    [pluginPath, ...runtimes.map(({ folder }) => folder)],
+    (folder) => callFileSystem(() => realpath(folder).catch(() => folder)),
+  );
+  const isOwnFile: IsOwnFile = (path) =>
+    path.split(sep).includes("node_modules") ||
+    ownFolders.some((own) => isPathInsideRoot(own, path));
+  return isOwnFile;
+});
+
+/**
+ * The bundler quotes the lines that it complains about, and it reads more than imports: settings that
+ * a `tsconfig.json` extends, for instance. A message about somebody else's file only names the file.
+ */
+function withoutForeignLines(text: string, pluginPath: string, isOwnFile: IsOwnFile): string {
+  const messages = text.split(/^(?=[✘▲] \[)/m);
+  return messages
+    .map((message) => {
+      const quoted = [...message.matchAll(/^ {4}(.+):\d+:\d+:$/gm)].map(([, path]) =>
+        realPathOf(resolve(pluginPath, path!)),
+      );
+      const foreign = quoted.find((path) => !isOwnFile(path));
+      return foreign === undefined
+        ? message
+        : `The bundler complains about a file that is not the plugin's own: ${foreign}\n`;
+    })
+    .join("");
+}
+
+/** A message can also be about a text without a file. */
+function realPathOf(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path;
+  }
+}
+
+/**
+ * A source may come with a source map that names any file of the user, and the bundler then puts the
+ * text of that file into its own map. The plugin's sources lie beside the map, so it needs no texts.
+ */
+const removeSourceTexts = Effect.fnUntraced(function* (pluginPath: string) {
+  for (const name of ["index.mjs.map", "index.css.map"]) {
+    const path = ["build", "dist", name];
+    if ((yield* findPluginPath(pluginPath, ...path)) === undefined) continue;
+    const map = yield* Effect.flatMap(
+      readPluginTextFile(pluginPath, ...path),
+      Schema.decodeUnknown(SourceMap),
+    );
+    yield* writePluginFileAtomically({
+      pluginRoot: pluginPath,
+      relativeSegments: path,
+      data: JSON.stringify({ ...map, sourcesContent: undefined }),
+    });
+  }
+});
+
+/**
+ * The bundler follows an import of any JSON or text file of the user, and through links too. Such a
+ * text must not stay in the output.
+ */
+const assertOwnInputs = Effect.fnUntraced(function* (pluginPath: string, isOwnFile: IsOwnFile) {
   const metafile = yield* readPluginTextFile(pluginPath, ...METAFILE).pipe(
     Effect.catchIf(
       (error) => hasErrorCode(error, "ENOENT"),
@@ -97,22 +176,13 @@ const assertOwnInputs = Effect.fnUntraced(function* (
     ),
   );
   const { inputs } = yield* Schema.decodeUnknown(Metafile)(metafile);
-  const ownFolders = yield* Effect.forEach(
-    [pluginPath, ...runtimes.map(({ folder }) => folder)],
-    (folder) => callFileSystem(() => realpath(folder).catch(() => folder)),
-  );
-  const outside = Object.keys(inputs).filter((input) => {
-    const path = resolve(pluginPath, input);
-    return (
-      !path.split(sep).includes("node_modules") &&
-      !ownFolders.some((own) => isPathInsideRoot(own, path))
-    );
-  });
+  const outside = Object.keys(inputs)
+    .map((input) => resolve(pluginPath, input))
+    .filter((path) => !isOwnFile(path));
   if (outside.length > 0) {
     yield* removePluginPath(pluginPath, "build", "dist");
-    const paths = outside.map((input) => resolve(pluginPath, input)).join(", ");
     return yield* new DcpPluginBuildError({
-      message: `The plugin imports files that are not its own: ${paths}`,
+      message: `The plugin imports files that are not its own: ${outside.join(", ")}`,
       cause: outside,
     });
   }
