@@ -60,7 +60,10 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
     Effect.mapError((cause) =>
       cause instanceof DcpPluginBuildToolUnavailableError
         ? cause
-        : { message: withoutForeignLines(cause.message, pluginPath, isOwnFile) },
+        : new DcpPluginBuildError({
+            message: withoutForeignLines(cause.message, pluginPath, isOwnFile),
+            cause: undefined,
+          }),
     ),
   );
   yield* removeSourceTexts(pluginPath);
