@@ -62,8 +62,8 @@ async function compare(): Promise<void> {
     await isThere;
     return { child, ms: performance.now() - startedAt };
   };
-  const kill = async (child: ChildProcess) => {
-    child.kill("SIGKILL");
+  const end = async (child: ChildProcess, signal: "SIGKILL" | "SIGTERM") => {
+    child.kill(signal);
     await once(child, "exit");
   };
 
@@ -72,12 +72,12 @@ async function compare(): Promise<void> {
     const platform = await untilFirstScript(() =>
       start(process.argv[1] ?? "", `http://localhost:${port}/`, bridge),
     );
-    await kill(platform.child);
+    await end(platform.child, "SIGKILL");
     const application = await untilFirstScript(() => start(script));
     const launchedAt = performance.now();
     await once(start(script), "exit");
     const secondMs = performance.now() - launchedAt;
-    await kill(application.child);
+    await end(application.child, "SIGTERM"); // as it ends usually, keeping what it has compiled
     if (round === 0) continue; // makes the profiles and warms the disk
     alone.push(platform.ms);
     whole.push(application.ms);

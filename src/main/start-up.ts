@@ -17,7 +17,6 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   const { app } = desktop;
   const { isPackaged, platform, urlScheme } = settings;
 
-  void registerDesktopProtocol(shell);
   const menu = buildApplicationMenuTemplate(platform === "darwin", app.name);
   desktop.menus.setApplicationMenu(menu);
   await initDesktopAnalytics({
@@ -44,6 +43,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   createMainWindow(shell);
   await app.whenReady();
 
+  void registerDesktopProtocol(shell); // starts several commands, so the browser comes first
   await startPart(services.builtInPlugin, {
     name: "built-in plugin",
     failure: "[main] Failed to install bundled DCP plugins:",
