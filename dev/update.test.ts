@@ -154,4 +154,21 @@ describe.runIf(process.platform === "linux")("an update", { timeout: 120_000 }, 
     expect(readFileSync(image, "utf8")).toBe(imageOf(oldScript));
     expect(await version()).toBe("1.0.0");
   });
+
+  it("that was cut off as the application ended does not keep the old version from starting", async () => {
+    await using desktop = start();
+    offer(newScript, "2.0.0");
+    await page.run((halvex) => halvex.checkForUpdates());
+    await expect.poll(state, POLL).toMatchObject({ status: "downloaded" });
+    void page.run((halvex) => void halvex.installUpdate());
+    const markers = () => globSync(join(home, ".config/*/desktop-update-install.json"));
+    await expect.poll(markers, { ...POLL, interval: 1 }).toHaveLength(1);
+    desktop.process.kill("SIGKILL");
+    await desktop.exited;
+    expect(readFileSync(image, "utf8")).toBe(imageOf(oldScript));
+    await using _again = start();
+    await expect.poll(state, POLL).toMatchObject({
+      message: "Update 2.0.0 did not finish. Kelto is still running 1.0.0. Retry the update.",
+    });
+  });
 });

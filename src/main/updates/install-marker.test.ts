@@ -1,10 +1,11 @@
-import { spawnSync } from "node:child_process";
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import {
   consumeUpdateInstallMarker,
+  createInstallMarker,
   decideUpdateLaunchGuard,
   readUpdateInstallMarkerSync,
 } from "./install-marker.ts";
@@ -60,23 +61,15 @@ describe("the launch after an installation", () => {
     expect(await consume("2.0")).toBeNull();
   });
 
-  it("is not held up when the application crashed on its way to the installation", async () => {
-    const module = JSON.stringify(new URL("install-marker.ts", import.meta.url));
-    const folder = JSON.stringify(userDataPath);
-    const program = `
-      import { readdirSync } from "node:fs";
-      import { persistUpdateInstallMarker } from ${module};
-      const state = { status: "downloaded", version: "2.0", source: "manual", downloadedAt: 1 };
-      persistUpdateInstallMarker({ userDataPath: ${folder}, currentVersion: "1.0" }, state, "app-quit");
-      console.log(...readdirSync(${folder}));
-      throw new Error("crash");`;
-    const { status, stdout } = spawnSync(
-      process.execPath,
-      ["--input-type=module", "--eval", program],
-      { encoding: "utf8" },
-    );
-    expect([status, stdout]).toEqual([1, "desktop-update-install.json\n"]);
-    expect(existsSync(file)).toBe(false);
+  it.runIf(process.platform === "linux").each([
+    { isOnlyInstance: false, action: "exit-pending" },
+    { isOnlyInstance: true, action: "recover" },
+  ])("waits only for a process that still runs: $action", ({ isOnlyInstance, action }) => {
+    using desktop = createScriptedDesktop({ version: "1.0", isOnlyInstance });
+    const { userData } = desktop.app.folders;
+    const fresh = { ...marker, quitAt: Date.now() };
+    writeFileSync(join(userData, "desktop-update-install.json"), JSON.stringify(fresh));
+    expect(createInstallMarker(desktop.app).decideLaunch().action).toBe(action);
   });
 
   it("reports another version at each start", async () => {

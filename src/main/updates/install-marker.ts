@@ -33,12 +33,15 @@ export const DesktopUpdateInstallMarker = Schema.Struct({
 });
 export type DesktopUpdateInstallMarker = typeof DesktopUpdateInstallMarker.Type;
 
-export function createInstallMarker({ folders, version }: App): InstallMarker {
-  const installation = { userDataPath: folders.userData, currentVersion: version };
+export function createInstallMarker(app: App): InstallMarker {
+  const installation = { userDataPath: app.folders.userData, currentVersion: app.version };
   return {
     decideLaunch() {
       const marker = readUpdateInstallMarkerSync(installation.userDataPath);
-      return decideUpdateLaunchGuard({ ...installation, marker, now: Date.now() });
+      const decision = decideUpdateLaunchGuard({ ...installation, marker, now: Date.now() });
+      if (decision.action !== "exit-pending" || mayStillInstall(app)) return decision;
+      const { targetVersion } = decision;
+      return { action: "recover", fromVersion: app.version, targetVersion };
     },
     async consume() {
       const payload = await consumeUpdateInstallMarker({ ...installation, now: Date.now() });
@@ -46,6 +49,9 @@ export function createInstallMarker({ folders, version }: App): InstallMarker {
     },
   };
 }
+
+/** Outside macOS the old version itself installs the new one, so nothing is under way when it has gone. */
+const mayStillInstall = (app: App) => process.platform === "darwin" || app.isRunningElsewhere();
 
 /** The running version, and where it keeps its files. */
 export interface Installation {
@@ -144,10 +150,6 @@ export function persistUpdateInstallMarker(
   } catch (error) {
     console.warn("[updater] failed to persist install marker", error);
   }
-  // A process that crashes on its way out installs nothing, and the next launch must not wait for it.
-  process.once("exit", (code) => {
-    if (code !== 0) clearUpdateInstallMarker(userDataPath);
-  });
 }
 
 export function clearUpdateInstallMarker(userDataPath: string): void {

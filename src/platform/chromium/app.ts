@@ -6,7 +6,7 @@ import { join, resolve } from "node:path";
 import type { App, AppEvents } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { createQuitOrder, type QuitOrder } from "../quit-order.ts";
-import { claimSingleInstance } from "./single-instance.ts";
+import { claimSingleInstance, isRunningElsewhere } from "./single-instance.ts";
 import { findOwnAppImage } from "./updater/appimage-replacement.ts";
 
 export interface Installation {
@@ -93,6 +93,7 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
       }
       return isHolder;
     },
+    isRunningElsewhere: () => isRunningElsewhere(app.folders.userData),
     whenReady: () => ready.promise,
 
     quit: quitOrder.quit,

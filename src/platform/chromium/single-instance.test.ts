@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { isRunningElsewhere } from "./single-instance.ts";
 
 let folder: string;
 let program: string;
@@ -74,5 +75,13 @@ describe("claimSingleInstance", () => {
     await new Promise((resolve) => replacement.process.once("spawn", resolve));
     first.process.kill("SIGKILL");
     expect(await replacement.isHolder).toBe(true);
+  });
+
+  it("can be asked about without a word to the application", async () => {
+    expect(isRunningElsewhere(folder)).toBe(false);
+    const first = launch(0);
+    expect(await first.isHolder).toBe(true);
+    expect(isRunningElsewhere(folder)).toBe(true);
+    expect(first.heard).toEqual([true]);
   });
 });

@@ -49,6 +49,13 @@ export function claimSingleInstance(options: {
   return false;
 }
 
+/** Answers whether another process is the application, without telling it or becoming it. */
+export function isRunningElsewhere(folder: string): boolean {
+  const free = openLock(join(folder, "instance.lock"), 0);
+  free?.close();
+  return free === undefined;
+}
+
 function openLock(file: string, waitMs: number): DatabaseSync | undefined {
   const database = new DatabaseSync(file, { timeout: waitMs });
   try {

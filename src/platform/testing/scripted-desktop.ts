@@ -222,6 +222,7 @@ function createScriptedApp(
     folders,
     scriptRuntime: { executable: process.execPath, env: {} },
     claimSingleInstance: () => isOnlyInstance,
+    isRunningElsewhere: () => !isOnlyInstance,
     whenReady: () => (isOnlyInstance ? Promise.resolve() : new Promise(() => {})),
     quit,
     exit(code) {
