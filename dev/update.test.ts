@@ -8,7 +8,7 @@ import { startUpdateServer } from "../src/platform/testing/update-server.ts";
 import { startEntryPage } from "./product/entry-page.ts";
 import { createRemotePage } from "./product/remote-page.ts";
 import { startProduct } from "./product/server.ts";
-import { buildForTests, startDesktop } from "./testing/running-desktop.ts";
+import { buildForTests, type RunningDesktop, startDesktop } from "./testing/running-desktop.ts";
 
 const page = createRemotePage();
 const product = await startProduct({ port: 0, remote: page });
@@ -32,7 +32,6 @@ beforeEach(() => {
   offer(oldScript, "1.0.0");
 });
 afterEach(async () => {
-  for (const { pid } of running()) process.kill(pid, "SIGKILL");
   await expect.poll(browsers, POLL).toEqual([]); // else their page would take the next test's questions
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
@@ -73,8 +72,8 @@ const running = () =>
   processes().filter(({ words }) => words[1] === oldScript || words[1] === newScript);
 const browsers = () => processes().filter(({ words }) => words.some((word) => word.includes(home)));
 
-const start = (...args: readonly string[]) =>
-  startDesktop({
+function start(...args: readonly string[]): RunningDesktop {
+  const desktop = startDesktop({
     script: oldScript,
     args,
     home,
@@ -85,6 +84,14 @@ const start = (...args: readonly string[]) =>
       NODE_EXTRA_CA_CERTS: server.certificateFile,
     },
   });
+  return {
+    ...desktop,
+    async [Symbol.asyncDispose]() {
+      for (const { pid } of running()) process.kill(pid, "SIGKILL"); // also what was started again
+      await desktop[Symbol.asyncDispose]();
+    },
+  };
+}
 const version = () =>
   page.run(async (desktop) => ((await desktop.getInfo()) as { version: string }).version);
 const state = () => page.run((desktop) => desktop.getUpdateState());
