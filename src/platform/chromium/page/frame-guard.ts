@@ -113,7 +113,7 @@ export function guardFrame(eventName: string, binding: string): void {
     const isCommand = navigator.platform.startsWith("Mac") ? event.metaKey : event.ctrlKey;
     // The number of a letter's key is the same in all alphabets.
     const key = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : event.key;
-    const isBrowserKey = isCommand ? /^[NTPUSJHFO]$/.test(key) : /^F(1|12)$/.test(key);
+    const isBrowserKey = isCommand ? /^[NTPUSJHFGO]$/.test(key) : /^F(1|3|7|12)$/.test(key);
     if (isBrowserKey && !altKey) event.preventDefault();
     if (!isCommand || /^(Control|Meta|Alt|Shift)$/.test(key)) return;
     const modifiers = [
