@@ -17,6 +17,7 @@ beforeEach(() => {
     program,
     `import { claimSingleInstance } from ${JSON.stringify(module)};
     const [waitMs, ...args] = process.argv.slice(2);
+    if (args[0] === "patient") Date.now = () => 0; // its time to hand over never ends
     const onLaunch = (args) => process.send(args);
     const isHolder = claimSingleInstance({ folder: ${JSON.stringify(folder)}, args, waitMs: +waitMs, onLaunch });
     process.send(isHolder);
@@ -62,7 +63,7 @@ describe("claimSingleInstance", () => {
     const first = launch(0);
     await first.isHolder;
     first.process.kill("SIGSTOP");
-    const second = launch(0);
+    const second = launch(0, "patient");
     await expect.poll(() => readdirSync(join(folder, "launches"))).toHaveLength(1);
     first.process.kill("SIGKILL");
     expect(await second.isHolder).toBe(true);
