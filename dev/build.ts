@@ -6,7 +6,7 @@ import { bundleForNode } from "./bundle.ts";
 import { writeDcpBuildAssets } from "./dcp-build-assets.ts";
 
 const FOLDER = "dist/desktop/main";
-const ENTRIES = { main: "src/main/main.ts" };
+const ENTRIES = { main: "src/main/main.ts", greeter: "src/main/greeter.ts" };
 
 /** Gives the entry script's path. Tests build with settings and into a folder of their own. */
 export async function buildDesktop(

@@ -28,6 +28,7 @@ describe("the application", () => {
     await expect(page.run((halvex) => halvex.readLocalCacheFile("https://a/b"))).rejects.toThrow(
       "Expected local cache URI",
     );
+    await expect.poll(desktop.log).toContain("Hello Kelto Dev"); // from a helper process
 
     desktop.process.kill("SIGTERM");
     await desktop.exited;

@@ -30,6 +30,10 @@ const loaders: ServiceLoaders = {
     const { createInstallMarker } = await import("./updates/install-marker.ts");
     return createInstallMarker(desktop.app);
   },
+  warehouseHost: async () => {
+    const { createGreeterHost } = await import("./greeter-host.ts");
+    return createGreeterHost(desktop, mainScripts);
+  },
   updater: async (shell) => {
     const { createDesktopUpdater } = await import("./updates/updater-service.ts");
     return createDesktopUpdater(shell);
