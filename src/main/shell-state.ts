@@ -1,7 +1,7 @@
 /** What the parts of the shell share while the application runs. Every one of them is given this record. */
 import type { AppWindow, Desktop } from "../platform/desktop.ts";
-import { DeepLinkProtocolRegistry } from "./deep-link-protocols.ts";
-import type { DesktopFontSize } from "./font-size-pref.ts";
+import { DeepLinkProtocolRegistry } from "./links/deep-link-protocols.ts";
+import type { DesktopFontSize } from "./window/font-size-pref.ts";
 import type { Service, Services } from "./services.ts";
 import type { ShellSettings } from "./shell-settings.ts";
 

@@ -7,7 +7,7 @@ import type { AppWindow } from "../platform/desktop.ts";
 import { writeHotRestartMarker } from "./dev-files.ts";
 import type { Service } from "./services.ts";
 import type { ShellState } from "./shell-state.ts";
-import { showMainWindow } from "./window.ts";
+import { showMainWindow } from "./window/window.ts";
 
 /** So long one streaming answer may take to be saved. */
 const FLUSH_MS = 3_000;

@@ -3,14 +3,14 @@
  * and then everything that can follow it. A part that fails, takes long or is not built yet never holds up
  * the window.
  */
-import { initDesktopAnalytics } from "./analytics.ts";
-import { findDeepLinkArgument, handleDeepLink } from "./deep-links.ts";
-import { buildApplicationMenuTemplate } from "./menus.ts";
+import { initDesktopAnalytics } from "./instrumentation/analytics.ts";
+import { findDeepLinkArgument, handleDeepLink } from "./links/deep-links.ts";
+import { buildApplicationMenuTemplate } from "./window/menus.ts";
 import type { LaunchGuardDecision, Service, Updater } from "./services.ts";
 import type { ShellState } from "./shell-state.ts";
-import { registerDesktopProtocol } from "./url-scheme.ts";
-import { installWebSecurityPolicy } from "./web-security.ts";
-import { createMainWindow, showMainWindow } from "./window.ts";
+import { registerDesktopProtocol } from "./links/url-scheme.ts";
+import { installWebSecurityPolicy } from "./window/web-security.ts";
+import { createMainWindow, showMainWindow } from "./window/window.ts";
 
 export async function startUp(shell: ShellState, launch: LaunchGuardDecision): Promise<void> {
   const { desktop, settings, services } = shell;

@@ -11,7 +11,7 @@ async function optionsOf(settings: object, env: Record<string, string> = {}) {
   vi.resetModules();
   vi.stubGlobal("KELTO_BUILD_SETTINGS", { version: "1.2.3", ...settings });
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
-  const { startCrashReports } = await import("../crash-reports.ts");
+  const { startCrashReports } = await import("../instrumentation/crash-reports.ts");
   await startCrashReports();
   const { desktopAiTelemetryOptions } = await import("./desktop-options.ts");
   expect(desktopAiTelemetryOptions()).toBe(desktopAiTelemetryOptions());

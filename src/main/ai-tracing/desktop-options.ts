@@ -1,6 +1,6 @@
 /** What the application asks of AI tracing: spans for the crash-report service, or a file for developers. */
 import { buildSettings } from "../../contract/build-settings.ts";
-import { crashReportEnvironment, crashReportTracing } from "../crash-reports.ts";
+import { crashReportEnvironment, crashReportTracing } from "../instrumentation/crash-reports.ts";
 import type { AiTelemetryOptions } from "./ai-tracing.ts";
 
 let options: AiTelemetryOptions | undefined;

@@ -12,7 +12,7 @@ import {
 import type { PageChannels } from "../../platform/desktop.ts";
 import { isInsideDirectory } from "../../shared/inside-directory.ts";
 import type { PickedFolders } from "../imports/picked-folders.ts";
-import { handleRequest } from "../page-channels.ts";
+import { handleRequest } from "../channels/page-channels.ts";
 import { createRepoArchive } from "./archive.ts";
 import { uploadArchive } from "./upload.ts";
 

@@ -19,7 +19,7 @@ import type {
   SnowflakeMetadata,
   SnowflakeSchemaScanParams,
 } from "../../contract/desktop-contract/warehouse.ts";
-import { DesktopClerkBridge } from "../clerk-bridge.ts";
+import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
 import { DesktopUpdateHub } from "../updates/update-hub.ts";
 import { mapLocalCacheReadError, mapWarehouseRpcError } from "./error-mapping.ts";
 

@@ -4,7 +4,7 @@ import type {
   DesktopUpdateRetryActionSchema,
   DesktopUpdateState,
 } from "../../contract/desktop-contract/updates.ts";
-import { captureDesktopEvent } from "../analytics.ts";
+import { captureDesktopEvent } from "../instrumentation/analytics.ts";
 import type {
   DesktopUpdateEvent,
   DesktopUpdateInstallTrigger,

@@ -1,0 +1,151 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../../platform/testing/scripted-desktop.ts";
+import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
+import { registerAppChannels } from "./app-channels.ts";
+import type { ShellState } from "../shell-state.ts";
+import { createTestShell } from "../testing/scripted-shell.ts";
+
+let desktop: ScriptedDesktop;
+let page: ScriptedPage;
+let shell: ShellState;
+const flushes: number[] = [];
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.UTC(2026, 0, 5) });
+  desktop = createScriptedDesktop();
+  shell = createTestShell(desktop, {
+    loaders: {
+      agentServer: async () => ({
+        ensureStarted: async () => {},
+        stop: async () => {},
+        countStreamingTurns: () => 1,
+        flushStreamingTurns: async (timeoutMs) => {
+          flushes.push(timeoutMs);
+          throw new Error("The disk is full");
+        },
+        testRuntime: async () => {},
+      }),
+    },
+  });
+  registerAppChannels(shell);
+  page = await desktop.openPage("https://app.example/");
+  shell.mainWindow = desktop.windows.all[0];
+});
+afterEach(() => {
+  desktop[Symbol.dispose]();
+  vi.useRealTimers();
+});
+const stateFile = (name: string) => join(desktop.app.folders.userData, name);
+
+describe("code-indexing runs", () => {
+  const ask = (what: string, payload: object) =>
+    page.bridge.invoke(`desktop:code-indexing-run-${what}`, payload);
+  const registry = () => stateFile("code-indexing-runs.json");
+
+  it("keep what a later mark does not name, and the last marked run stands first", async () => {
+    await ask("mark-started", { runKey: "a", agentId: "agent" });
+    await ask("mark-started", { runKey: "b" });
+    vi.setSystemTime(Date.UTC(2026, 0, 6));
+    await ask("mark-accepted", { runKey: "a", flowId: "flow" });
+    const [startedAt, updatedAt] = ["2026-01-05T00:00:00.000Z", "2026-01-06T00:00:00.000Z"];
+    const a = { runKey: "a", status: "accepted", agentId: "agent", flowId: "flow" };
+    const b = { runKey: "b", status: "started", agentId: null, flowId: null };
+    const runs = [
+      { ...a, startedAt, updatedAt },
+      { ...b, startedAt, updatedAt: startedAt },
+    ];
+    expect(readFileSync(registry(), "utf8")).toBe(JSON.stringify({ runs }, null, 2));
+    expect(await ask("get", { runKey: "b" })).toEqual(runs[1]);
+    await ask("clear", { runKey: "b" });
+    expect(await ask("get", { runKey: "b" })).toBeNull();
+  });
+
+  it("lose none of several marks at once", async () => {
+    const keys = Array.from({ length: 20 }, (_, index) => `run ${index}`);
+    await Promise.all(keys.map((runKey) => ask("mark-started", { runKey })));
+    const found = await Promise.all(keys.map((runKey) => ask("get", { runKey })));
+    expect(found).not.toContain(null);
+  });
+
+  it.each([
+    { what: "that is damaged", content: '{"runs": [', isLogged: true },
+    { what: "of another form", content: "null", isLogged: false },
+    { what: "with a run without a key", content: '{"runs": [{"runKey": ""}]}', isLogged: false },
+  ])("count a registry $what as empty and leave it alone", async ({ content, isLogged }) => {
+    const warn = vi.spyOn(console, "warn").mockReset();
+    writeFileSync(registry(), content);
+    expect(await ask("get", { runKey: "a" })).toBeNull();
+    await ask("clear", { runKey: "a" });
+    expect(readFileSync(registry(), "utf8")).toBe(content);
+    expect(warn.mock.calls.length > 0).toBe(isLogged);
+  });
+});
+
+describe("the default font size", () => {
+  const get = () => page.bridge.invoke("desktop:font-size-pref-get");
+
+  it("is kept for later windows; the open one stays as it is", async () => {
+    shell.appliedFontSize = 16;
+    await page.bridge.invoke("desktop:font-size-pref-set", { defaultFontSize: 20 });
+    expect(await get()).toEqual({ defaultFontSize: 20, appliedDefaultFontSize: 16 });
+    await expect(
+      page.bridge.invoke("desktop:font-size-pref-set", { defaultFontSize: 17 }),
+    ).rejects.toThrow("Expected 16, actual 17");
+    expect(readFileSync(stateFile("desktop-font-size-pref"), "utf8")).toBe("20");
+  });
+
+  it.each([
+    { content: " 18\n", size: 18 },
+    { content: "17", size: 16 },
+    { content: "", size: 16 },
+  ])("is $size when the file holds '$content'", async ({ content, size }) => {
+    writeFileSync(stateFile("desktop-font-size-pref"), content);
+    expect(await get()).toEqual({ defaultFontSize: size, appliedDefaultFontSize: size });
+  });
+});
+
+describe("notifications", () => {
+  const notify = (notice: object) => page.bridge.send("desktop:show-notification", notice);
+
+  it("bring the window to the front, and its page to the address", () => {
+    notify({ title: "Done", body: null, actionUrl: "/chats/1" });
+    notify({ title: "Done", body: "All rows", actionUrl: null });
+    const { notifications } = desktop.recorded;
+    expect(notifications.map(({ title, body }) => [title, body])).toEqual([
+      ["Done", ""],
+      ["Done", "All rows"],
+    ]);
+    desktop.windows.all[0]!.minimize();
+    notifications[1]!.onClick();
+    expect(desktop.windows.all[0]!.hasFocus).toBe(true);
+    expect(page.received).toEqual([]);
+    notifications[0]!.onClick();
+    expect(page.received).toMatchObject([
+      { channel: "desktop:notification-clicked", values: ["/chats/1"] },
+    ]);
+    shell.mainWindow = undefined;
+    expect(notifications[0]!.onClick).not.toThrow();
+  });
+
+  it("with a wrong payload change nothing", () => {
+    notify({ title: "", body: null, actionUrl: null });
+    notify({ title: "Done" });
+    expect(desktop.recorded.notifications).toEqual([]);
+  });
+});
+
+it("restarts without a question, and although answers could not be saved", async () => {
+  await shell.services.agentServer.load();
+  page.bridge.invoke("desktop:restart-app").catch(() => {}); // there is nobody left to answer
+  expect(await desktop.app.ended).toBe(0);
+  expect([desktop.app.willRelaunch, shell.isQuitting, flushes]).toEqual([true, true, [3000]]);
+});
+
+it("answers that there is no badge, and where developers serve the web application", async () => {
+  expect(await page.bridge.invoke("desktop:set-app-badge-count", { count: 3 })).toBe(false);
+  expect(await page.bridge.invoke("desktop:get-dev-frontend-origin")).toBe("http://localhost:5173");
+});

@@ -1,0 +1,43 @@
+/** What the window asks about the application itself, and what it tells about signing in. */
+import type { DesktopInfoSchema } from "../../contract/desktop-contract/files.ts";
+import { OpenExternalUrlInputSchema } from "../../contract/desktop-contract/files.ts";
+import {
+  captureGetStartedClicked,
+  getDesktopAnalyticsState,
+} from "../instrumentation/analytics.ts";
+import {
+  consumeFreshDesktopAuthRequired,
+  setFreshDesktopAuthInProgress,
+} from "../sign-in/fresh-auth.ts";
+import { handleRequest, hearMessage, NoPayload } from "./page-channels.ts";
+import type { ShellState } from "../shell-state.ts";
+import { beginOrgSwitchWindow, openExternalIfAllowed } from "../window/window-navigation.ts";
+
+export function registerAppInfoChannels(shell: ShellState): void {
+  const { pageChannels } = shell.desktop;
+  handleRequest(pageChannels, "getInfo", NoPayload, () => getDesktopInfo(shell));
+  handleRequest(pageChannels, "getAnalytics", NoPayload, () => {
+    const { distinctId } = getDesktopAnalyticsState();
+    return { distinctId };
+  });
+  handleRequest(pageChannels, "openExternalUrl", OpenExternalUrlInputSchema, async (url) => ({
+    success: await openExternalIfAllowed(shell, url, "renderer-bridge"),
+  }));
+  handleRequest(pageChannels, "captureGetStartedClicked", NoPayload, captureGetStartedClicked);
+  handleRequest(pageChannels, "getFreshDesktopAuthRequired", NoPayload, () =>
+    consumeFreshDesktopAuthRequired(shell),
+  );
+  hearMessage(pageChannels, "markFreshDesktopAuthRequired", NoPayload, () =>
+    setFreshDesktopAuthInProgress(shell),
+  );
+  hearMessage(pageChannels, "markOrgSwitchInFlight", NoPayload, () => beginOrgSwitchWindow(shell));
+}
+
+export function getDesktopInfo({ desktop, settings }: ShellState): typeof DesktopInfoSchema.Type {
+  return {
+    platform: process.platform,
+    arch: process.arch,
+    version: desktop.app.version,
+    desktopProtocol: settings.urlScheme,
+  };
+}

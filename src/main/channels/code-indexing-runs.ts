@@ -1,0 +1,67 @@
+/**
+ * The runs that index a source folder in the product's cloud, as the page marks them, the latest mark
+ * first. Each change is one step from reading to writing, so that none is lost.
+ */
+import { join } from "node:path";
+import { Schema } from "effect";
+import {
+  type CodeIndexingRunMarkInputSchema,
+  CodeIndexingRunSchema,
+} from "../../contract/desktop-contract/local-agent.ts";
+import { readFileIfPresent } from "../../shared/read-file-if-present.ts";
+import { replaceFileSync } from "../../shared/replace-file.ts";
+
+type CodeIndexingRun = typeof CodeIndexingRunSchema.Type;
+
+export function getCodeIndexingRun(userData: string, runKey: string): CodeIndexingRun | null {
+  return readCodeIndexingRuns(userData).find((run) => run.runKey === runKey) ?? null;
+}
+
+/** An agent or flow that the mark does not name stays as it was. */
+export function markCodeIndexingRun(
+  userData: string,
+  status: CodeIndexingRun["status"],
+  { runKey, agentId, flowId }: typeof CodeIndexingRunMarkInputSchema.Type,
+): void {
+  const runs = readCodeIndexingRuns(userData);
+  const earlier = runs.find((run) => run.runKey === runKey);
+  const now = new Date().toISOString();
+  const marked = {
+    runKey,
+    status,
+    agentId: agentId ?? earlier?.agentId ?? null,
+    flowId: flowId ?? earlier?.flowId ?? null,
+    startedAt: earlier?.startedAt ?? now,
+    updatedAt: now,
+  };
+  writeCodeIndexingRuns(userData, [marked, ...runs.filter((run) => run.runKey !== runKey)]);
+}
+
+export function clearCodeIndexingRun(userData: string, runKey: string): void {
+  const runs = readCodeIndexingRuns(userData);
+  const others = runs.filter((run) => run.runKey !== runKey);
+  if (others.length < runs.length) writeCodeIndexingRuns(userData, others);
+}
+
+const registryFile = (userData: string) => join(userData, "code-indexing-runs.json");
+const isCodeIndexingRunEntry = Schema.is(CodeIndexingRunSchema);
+
+/** Entries that are none are left out. A file that cannot be read counts as empty. */
+function readCodeIndexingRuns(userData: string): CodeIndexingRun[] {
+  const path = registryFile(userData);
+  try {
+    const text = readFileIfPresent(path)?.toString() ?? "{}";
+    const { runs } = Object(JSON.parse(text)) as { runs?: unknown };
+    return Array.isArray(runs) ? runs.filter(isCodeIndexingRunEntry) : [];
+  } catch (error) {
+    console.warn("[code-indexing-run-registry] Failed to read registry, using default", {
+      path,
+      error: (error as Error).message,
+    });
+    return [];
+  }
+}
+
+function writeCodeIndexingRuns(userData: string, runs: readonly CodeIndexingRun[]): void {
+  replaceFileSync(registryFile(userData), JSON.stringify({ runs }, null, 2));
+}

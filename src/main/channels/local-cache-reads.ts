@@ -1,0 +1,82 @@
+/** Reads of cached query results for the window: a whole file, or a piece of bounded size. */
+import { open, readFile } from "node:fs/promises";
+import { Schema } from "effect";
+import { DesktopFileError } from "../../contract/desktop-contract/errors.ts";
+import {
+  MAX_LOCAL_CACHE_RANGE_READ_BYTES,
+  ReadLocalCacheFileRangeInputSchema,
+} from "../../contract/desktop-contract/files.ts";
+import {
+  InvalidLocalCacheUriError,
+  localCacheFolder,
+  resolveLocalCacheUri,
+} from "../../contract/local-cache.ts";
+import type { PageChannels } from "../../platform/desktop.ts";
+import { handleRequest } from "./page-channels.ts";
+import { mapLocalCacheReadError } from "../rpc-port/error-mapping.ts";
+
+export function registerLocalCacheChannels(channels: PageChannels, userDataFolder: string): void {
+  handleRequest(channels, "readLocalCacheFile", Schema.Unknown, (uri) => {
+    if (typeof uri !== "string") {
+      throw new InvalidLocalCacheUriError({ message: "Local cache URI must be a string" });
+    }
+    return readLocalCacheFile(uri, userDataFolder);
+  });
+  handleRequest(
+    channels,
+    "readLocalCacheFileRange",
+    ReadLocalCacheFileRangeInputSchema,
+    async ({ uri, start, end }) => {
+      try {
+        const path = resolveLocalCacheUriPath(uri, userDataFolder);
+        return await readFileRangeBounded(path, start, end);
+      } catch (error) {
+        throw error instanceof DesktopFileError ? error : mapLocalCacheReadError(error);
+      }
+    },
+  );
+}
+
+/** The whole file, without a limit. */
+export async function readLocalCacheFile(uri: string, userDataFolder: string): Promise<Uint8Array> {
+  return readFile(resolveLocalCacheUriPath(uri, userDataFolder));
+}
+
+/** The file in the cache folder that a URI names. */
+function resolveLocalCacheUriPath(uri: string, userDataFolder: string): string {
+  return resolveLocalCacheUri(localCacheFolder(process.env, userDataFolder), uri);
+}
+
+/** The bytes from `start` up to but not including `end`, with the whole file's size. */
+export async function readFileRangeBounded(
+  path: string,
+  start: number,
+  end: number,
+): Promise<{ size: number; bytes: Uint8Array<ArrayBuffer> }> {
+  if (!Number.isSafeInteger(start) || !Number.isSafeInteger(end) || start < 0 || end < start) {
+    throw readFailed("Invalid cache file range");
+  }
+  const length = end - start;
+  if (length > MAX_LOCAL_CACHE_RANGE_READ_BYTES) {
+    const message = "Cache file range exceeds the read limit";
+    throw new DesktopFileError({ reason: "TooLarge", message });
+  }
+  await using file = await open(path, "r");
+  const status = await file.stat();
+  if (!status.isFile()) {
+    throw new DesktopFileError({ reason: "NotAFile", message: "Cache file not found" });
+  }
+  if (!Number.isSafeInteger(status.size) || end > status.size) {
+    throw readFailed("Cache file range exceeds file size");
+  }
+  // Not from Node's shared pool, which would travel to the page as a whole.
+  const bytes = new Uint8Array(length);
+  for (let filled = 0; filled < length;) {
+    const { bytesRead } = await file.read(bytes, filled, length - filled, start + filled);
+    if (bytesRead === 0) throw readFailed("Cache file changed during the read");
+    filled += bytesRead;
+  }
+  return { size: status.size, bytes };
+}
+
+const readFailed = (message: string) => new DesktopFileError({ reason: "ReadFailed", message });

@@ -1,0 +1,131 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { startIntake, type Intake } from "../testing/intake.ts";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kelto-analytics-"));
+  vi.spyOn(console, "warn").mockReturnValue();
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
+
+/** The module as a new process has it. */
+async function launch(settings: { analyticsCaptureUrl?: string; version?: string }) {
+  vi.resetModules();
+  vi.stubGlobal("KELTO_BUILD_SETTINGS", { analyticsWriteKey: "phc_key", ...settings });
+  return import("./analytics.ts");
+}
+const start = () => ({ appVersion: "1.2.3", platform: "linux", userDataPath: folder });
+const captureUrl = (intake: Intake) => `${intake.origin}/capture/`;
+const eventsAt = (intake: Intake) => intake.requests.map(({ body }) => JSON.parse(body));
+
+it("reports the first start of an installation once, and every start under the same identity", async () => {
+  await using intake = await startIntake(500);
+  const settings = { analyticsCaptureUrl: captureUrl(intake) };
+  const first = await (await launch(settings)).initDesktopAnalytics(start());
+  await vi.waitFor(() => expect(intake.requests).toHaveLength(2));
+  const second = await launch(settings);
+  expect(await second.initDesktopAnalytics(start())).toEqual(first);
+  await second.captureDesktopEvent("clicked", { on: "it" });
+
+  const properties = { app_version: "1.2.3", platform: "linux" };
+  const common = { api_key: "phc_key", distinct_id: first.distinctId };
+  await vi.waitFor(() => expect(intake.requests).toHaveLength(4));
+  expect(eventsAt(intake)).toEqual(
+    expect.arrayContaining([
+      { ...common, event: "desktop_first_launch", properties },
+      { ...common, event: "desktop_app_opened", properties },
+      { ...common, event: "desktop_app_opened", properties },
+      { ...common, event: "clicked", properties: { on: "it" } },
+    ]),
+  );
+  expect(intake.requests[0]).toMatchObject({
+    method: "POST",
+    path: "/capture/",
+    headers: { "content-type": "application/json" },
+  });
+  expect(readFileSync(join(folder, "analytics.json"), "utf8")).toBe(
+    `{\n  "distinctId": "${first.distinctId}",\n  "firstSeenAt": "${first.firstSeenAt}"\n}\n`,
+  );
+});
+
+it("makes a new identity in place of a damaged one", async () => {
+  const file = join(folder, "analytics.json");
+  writeFileSync(file, '{"distinctId": "old", "firstSeenAt": 5}');
+  const { initDesktopAnalytics } = await launch({ analyticsCaptureUrl: "http://127.0.0.1:1/" });
+  const { distinctId } = await initDesktopAnalytics(start());
+  expect(distinctId).toMatch(/^[0-9a-f-]{36}$/);
+  expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject({ distinctId });
+});
+
+it("works with an identity for this run where none can be kept, and only warns", async () => {
+  await using intake = await startIntake();
+  const analytics = await launch({ analyticsCaptureUrl: captureUrl(intake) });
+  const userDataPath = join(folder, "file", "below");
+  writeFileSync(join(folder, "file"), "");
+  await expect(analytics.initDesktopAnalytics({ ...start(), userDataPath })).rejects.toThrow(
+    "ENOTDIR",
+  );
+  const { distinctId } = analytics.getDesktopAnalyticsState();
+  expect(await analytics.captureGetStartedClicked()).toEqual({ success: true });
+  expect(eventsAt(intake)).toMatchObject([
+    { event: "desktop_get_started_clicked", distinct_id: distinctId, properties: {} },
+  ]);
+  expect(console.warn).toHaveBeenCalledExactlyOnceWith(
+    "[desktop-analytics] failed to persist fallback analytics state",
+    expect.any(Error),
+  );
+});
+
+it("tells the page when a click could not be sent", async () => {
+  const { captureGetStartedClicked } = await launch({ analyticsCaptureUrl: "http://127.0.0.1:1/" });
+  expect(await captureGetStartedClicked()).toEqual({ success: false });
+});
+
+it("sends nothing without a key and says so once", async () => {
+  const { captureDesktopEvent } = await launch({ analyticsWriteKey: "" } as object);
+  await captureDesktopEvent("one", {});
+  await captureDesktopEvent("two", {});
+  expect(console.warn).toHaveBeenCalledOnce();
+});
+
+it.each([
+  [
+    "halvex://auth-callback?action=sign-in&ticket=secret",
+    { callback_action: "sign-in", path: "/" },
+  ],
+  [
+    "halvex://auth-callback/x?action=billing-return&mode=resume",
+    { callback_action: "billing-return", callback_mode: "resume", path: "/x" },
+  ],
+  ["halvex://auth-callback?action=sign-up", undefined],
+  ["halvex://home?action=sign-in", undefined],
+  ["no link", undefined],
+])("reports of the link %s no more than %o", async (link, reported) => {
+  const { captureAuthCallbackConsumed } = await launch({ version: "1.2.3-beta.4+build" });
+  const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
+  captureAuthCallbackConsumed(link);
+  const sent = fetch.mock.calls.map(
+    ([, request]) => JSON.parse(request?.body as string).properties,
+  );
+  const common = {
+    callback_mode: null,
+    desktop_version: "1.2.3-beta.4",
+    has_desktop_auth_callback_v1: true,
+    host: "auth-callback",
+  };
+  expect(sent).toEqual(reported === undefined ? [] : [{ ...common, ...reported }]);
+});
+
+it("leaves out a version that has no number", async () => {
+  const { captureAuthCallbackConsumed } = await launch({ version: "dev" });
+  const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
+  captureAuthCallbackConsumed("halvex://auth-callback?action=sign-out");
+  expect(fetch.mock.calls[0]?.[1]?.body).not.toContain("desktop_version");
+});

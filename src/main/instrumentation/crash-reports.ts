@@ -1,0 +1,123 @@
+/**
+ * Crash reports of the main process. Only packaged builds load the client and send anything; in all others
+ * these functions do nothing, so that callers need not ask.
+ */
+import type { Breadcrumb, Log } from "@sentry/node";
+import { buildSettings } from "../../contract/build-settings.ts";
+import {
+  crashReportDataCollection,
+  crashReportDsn,
+  crashReportTracesSampleRate,
+} from "../../contract/crash-report-settings.ts";
+import { sanitizeLogValue } from "../../shared/log-redaction.ts";
+
+export interface ReportedUser {
+  readonly userId: string;
+  readonly orgId: string;
+}
+
+/** Read as the process starts, before the developers' environment file can change it. */
+export const crashReportEnvironment =
+  process.env["SENTRY_ENVIRONMENT"] || (buildSettings.isPackaged ? "production" : "development");
+
+const CANARY_TAG = "[desktop-log-canary]";
+/** Lines that say nothing to us and come often. */
+const UNREPORTED_LINES = [
+  "[desktop-zero] Clerk token updated",
+  "ResizeObserver loop completed with undelivered notifications",
+];
+
+let sentry: typeof import("@sentry/node") | undefined;
+let reportedUser: ReportedUser | undefined;
+
+/** Wraps the console that it finds, so whatever else takes the console over comes first. */
+export async function startCrashReports(): Promise<void> {
+  if (!buildSettings.isPackaged || crashReportDsn === "") return;
+  const Sentry = await import("@sentry/node");
+  const client = Sentry.init({
+    dsn: crashReportDsn,
+    release: buildSettings.version,
+    environment: crashReportEnvironment,
+    tracesSampleRate: crashReportTracesSampleRate,
+    dataCollection: crashReportDataCollection,
+    beforeSendLog: (log) => prepareCrashReportLog(log, reportedUser),
+    beforeBreadcrumb: sanitizeBreadcrumb,
+    integrations: (defaults) => [
+      ...defaults.filter(({ name }) => name !== "VercelAI"),
+      Sentry.openTelemetryIntegration(),
+      Sentry.consoleLoggingIntegration({ levels: ["log", "warn", "error"] }),
+      // Reported here; the line in the log is the application's own.
+      Sentry.onUnhandledRejectionIntegration({ mode: "none" }),
+    ],
+  });
+  client?.on("beforeSendEvent", ({ event_id, exception, message }) => {
+    console.log("[sentry-transport] sending", event_id, exception?.values?.[0]?.value ?? message);
+  });
+  client?.on("afterSendEvent", ({ event_id }, { statusCode }) => {
+    console.log("[sentry-transport] sent", event_id, `status=${statusCode}`);
+  });
+  sentry = Sentry;
+}
+
+export function reportException(error: unknown): void {
+  sentry?.captureException(error);
+}
+
+export function reportMessage(message: string, tags: Readonly<Record<string, string>>): void {
+  sentry?.captureMessage(message, { level: "error", tags });
+}
+
+/** Notes what happened, to be sent with the next report. */
+export function addBreadcrumb(breadcrumb: Breadcrumb): void {
+  sentry?.addBreadcrumb(breadcrumb);
+}
+
+/** From now on all reports name this user, or none. */
+export function setReportedUser(user: ReportedUser | undefined): void {
+  reportedUser = user;
+  const scope = sentry?.getGlobalScope();
+  scope?.setUser(user === undefined ? null : { id: user.userId });
+  scope?.setTag("orgId", user?.orgId);
+}
+
+/** Waits until everything is delivered, but no longer than this. */
+export async function flushCrashReports(timeoutMs: number): Promise<void> {
+  await sentry?.flush(timeoutMs);
+}
+
+/** For traces, which go to the same service. Absent while no client runs. */
+export function crashReportTracing() {
+  const client = sentry?.getClient();
+  return client && { client, otlpEndpoint: sentry?.getOtlpTracesEndpoint(crashReportDsn) };
+}
+
+/** What a console line becomes before it is sent; null keeps it here. */
+export function prepareCrashReportLog(log: Log, user: ReportedUser | undefined): Log | null {
+  if (UNREPORTED_LINES.some((line) => log.message.includes(line))) return null;
+  const message = String(sanitizeLogValue(String(log.message)));
+  const attributes = Object.entries({ ...log.attributes, process: "main" }).map(
+    ([name, value]) => [name, sanitizeLogValue(value)] as const,
+  );
+  return {
+    ...log,
+    message,
+    attributes: {
+      ...Object.fromEntries(attributes),
+      ...(message.startsWith(CANARY_TAG) && {
+        "canary.name": "desktop-log-canary",
+        "canary.kind": message.slice(CANARY_TAG.length).trim(),
+      }),
+      ...(user?.orgId && { orgId: user.orgId }),
+      ...(user?.userId && { userId: user.userId }),
+    },
+  };
+}
+
+export function sanitizeBreadcrumb(breadcrumb: Breadcrumb): Breadcrumb {
+  const { message, data } = breadcrumb;
+  return {
+    ...breadcrumb,
+    ...(message !== undefined && { message: String(sanitizeLogValue(message)) }),
+    ...(data !== undefined && { data: sanitizeLogValue(data) as Record<string, unknown> }),
+  };
+}

@@ -1,0 +1,172 @@
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { startIntake, type Intake } from "../testing/intake.ts";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kelto-instrument-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** Runs a process that starts as the application does and then does what the test says. */
+async function runMainProcess(
+  program: string,
+  options: { isPackaged: boolean; dsn?: string; logs?: string },
+) {
+  const settings = {
+    isPackaged: options.isPackaged,
+    version: "1.2.3",
+    crashReportDsn: options.dsn ?? "",
+  };
+  const logs = options.logs ?? join(folder, "logs");
+  const script = join(folder, "program.mjs");
+  writeFileSync(
+    script,
+    `globalThis.KELTO_BUILD_SETTINGS = ${JSON.stringify(settings)};
+    const { startInstrumentation } = await import(${JSON.stringify(new URL("./instrument.ts", import.meta.url))});
+    const reports = await import(${JSON.stringify(new URL("./crash-reports.ts", import.meta.url))});
+    const app = { isPackaged: ${options.isPackaged}, folders: { logs: ${JSON.stringify(logs)} }, setName(name) { this.name = name; } };
+    await startInstrumentation(app, "/home/ada/kelto");
+    console.info("I am", app.name);
+    ${program}`,
+  );
+  const child = spawn(process.execPath, [script], { stdio: ["ignore", "pipe", "pipe"] });
+  const [stdout, stderr, code] = await Promise.all([
+    text(child.stdout),
+    text(child.stderr),
+    new Promise((resolve) => child.on("exit", resolve)),
+  ]);
+  const logFile = join(logs, "main.log");
+  return { stdout, stderr, code, log: existsSync(logFile) ? readFileSync(logFile, "utf8") : "" };
+}
+
+const dsnOf = (intake: Intake) => `${intake.origin.replace("//", `//${"ab".repeat(16)}@`)}/7`;
+
+/** The parts of all envelopes, by type. A log record's attributes are reduced to their values. */
+function reportedTo(intake: Intake) {
+  const items = intake.requests.flatMap(({ body }) => {
+    const lines = body
+      .trimEnd()
+      .split("\n")
+      .slice(1)
+      .map((line) => JSON.parse(line));
+    return lines.flatMap((line, index) => (index % 2 === 0 ? [[line.type, lines[index + 1]]] : []));
+  });
+  const logs = items.flatMap(([type, item]) => (type === "log" ? item.items : []));
+  return {
+    events: items.flatMap(([type, item]) => (type === "event" ? [item] : [])),
+    logs: logs.map(({ body, attributes }) => ({
+      body,
+      ...Object.fromEntries(
+        Object.entries<any>(attributes).map(([name, { value }]) => [name, value]),
+      ),
+    })),
+  };
+}
+
+describe("a packaged build", () => {
+  it("keeps every line in main.log and reports it without what the user wrote", async () => {
+    await using intake = await startIntake();
+    const { code, log } = await runMainProcess(
+      `reports.setReportedUser({ userId: "user-1", orgId: "org-1" });
+      console.log("query failed", "select card from customers", { prompt: "top secret" });
+      console.warn("ResizeObserver loop completed with undelivered notifications.");
+      reports.addBreadcrumb({ message: "opened /Users/ada/plan.csv", data: { content: "top secret", host: "app" } });
+      Promise.reject(new Error("nobody waits"));
+      await new Promise(setImmediate);
+      reports.reportMessage("validation failed", { host: "auth-callback" });
+      await reports.flushCrashReports(10_000);`,
+      { isPackaged: true, dsn: dsnOf(intake) },
+    );
+    expect(code).toBe(0);
+    const lines = log.trimEnd().split("\n");
+    expect(lines[0]).toMatch(
+      /^\d{4}-\d\d-\d\dT[\d:.]+Z \[warn\] \[desktop-log-canary\] main-startup$/,
+    );
+    expect(log).toContain("[info] I am Kelto\n");
+    expect(log).toContain(
+      "[info] query failed select card from customers { prompt: 'top secret' }\n",
+    );
+    expect(log).toContain("[warn] ResizeObserver loop");
+    expect(log).toContain("[error] [main] Unhandled rejection: Error: nobody waits\n    at ");
+    expect(log).toMatch(/\[sentry-transport\] sent [0-9a-f]{32} status=200\n/);
+
+    const { events, logs } = reportedTo(intake);
+    expect(events.map((event) => event.exception.values[0].value)).toEqual([
+      "nobody waits",
+      "validation failed",
+    ]);
+    expect(events[1]).toMatchObject({
+      release: "1.2.3",
+      environment: "production",
+      user: { id: "user-1" },
+      tags: { host: "auth-callback", orgId: "org-1" },
+    });
+    expect(events[1].breadcrumbs).toContainEqual(
+      expect.objectContaining({
+        message: expect.stringMatching(/^opened \[local-path:[0-9a-f]{16}\]$/),
+        data: { content: expect.stringMatching(/^\[REDACTED:/), host: "app" },
+      }),
+    );
+    expect(logs[0]).toMatchObject({
+      body: "[desktop-log-canary] main-startup",
+      process: "main",
+      "canary.name": "desktop-log-canary",
+      "canary.kind": "main-startup",
+    });
+    expect(logs).toContainEqual(
+      expect.objectContaining({
+        body: expect.stringMatching(/^query failed \[sql:[0-9a-f]{16}\]$/),
+        userId: "user-1",
+        orgId: "org-1",
+      }),
+    );
+    expect(JSON.stringify(logs)).not.toMatch(/ResizeObserver|customers|top secret/);
+  });
+
+  it("starts and ends without an intake that answers or a folder to write to", async () => {
+    await using intake = await startIntake(0);
+    const blocked = join(folder, "file");
+    writeFileSync(blocked, "");
+    const { code, stdout, stderr } = await runMainProcess(
+      `reports.reportException(new Error("unheard"));
+      await reports.flushCrashReports(10);
+      console.log("goes on");
+      process.exit();`,
+      { isPackaged: true, dsn: dsnOf(intake), logs: join(blocked, "logs") },
+    );
+    expect(code).toBe(0);
+    expect(stdout).toContain("goes on\n");
+    expect(stderr.match(/The log file cannot be written: Error: ENOTDIR/g)).toHaveLength(1);
+  });
+});
+
+describe("a development build", () => {
+  it("is named after its checkout, logs what ends it and reports nothing", async () => {
+    await using intake = await startIntake();
+    const { code, log } = await runMainProcess(
+      `await Promise.resolve().then(() => { Promise.reject(new Error("nobody waits")); });
+      reports.reportException(new Error("unheard"));
+      await reports.flushCrashReports(10_000);
+      setImmediate(() => { throw new Error("the end"); });`,
+      { isPackaged: false, dsn: dsnOf(intake) },
+    );
+    expect(code).toBe(1);
+    expect(log).toMatch(/^\S+ \[info\] I am Kelto Dev ada-kelto\n/);
+    expect(log).toContain("Unhandled rejection: Error: nobody waits");
+    expect(log).toContain("Uncaught exception: Error: the end");
+    expect(intake.requests).toEqual([]);
+  });
+
+  it("begins a new log when the old one has become long", async () => {
+    const logs = folder;
+    writeFileSync(join(logs, "main.log"), "x".repeat(10 * 1024 * 1024 + 1));
+    const { log } = await runMainProcess("", { isPackaged: false, logs });
+    expect(log).toMatch(/^\S+ \[info\] I am Kelto Dev ada-kelto\n$/);
+    expect(readFileSync(join(logs, "main.old.log"), "utf8")).toMatch(/^x+$/);
+  });
+});

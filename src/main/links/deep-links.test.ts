@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../../platform/testing/scripted-desktop.ts";
+import {
+  authCallbackAppUrl,
+  callbackDeepLinkAppUrl,
+  chatDeepLinkAppUrl,
+} from "./deep-link-urls.ts";
+import { handleDeepLink, registerAuthCallback } from "./deep-links.ts";
+import type { ShellState } from "../shell-state.ts";
+import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
+import { createMainWindow } from "../window/window.ts";
+
+const APP = "https://app.kelto.example";
+const SIGN_IN = "halvex://auth-callback?version=1&action=sign-in&ticket=s3cret";
+const BILLING =
+  "halvex://auth-callback?version=1&action=billing-return&mode=resume&orgId=o&orgSlug=team&postAuthPath=/billing";
+
+describe("the page of a link", () => {
+  it.each([
+    [authCallbackAppUrl, `${SIGN_IN}&orgSlug=team`, "https://team.kelto.example/desktop-auth"],
+    [authCallbackAppUrl, `${SIGN_IN}&orgSlug=-team`, `${APP}/desktop-auth`],
+    [
+      authCallbackAppUrl,
+      `${SIGN_IN}&postAuthPath=${encodeURIComponent("/a?org_slug=team")}`,
+      "https://team.kelto.example/desktop-auth",
+    ],
+    [
+      authCallbackAppUrl,
+      `${SIGN_IN}&postAuthPath=${encodeURIComponent("//evil.test/?org_slug=team")}`,
+      `${APP}/desktop-auth`,
+    ],
+    [chatDeepLinkAppUrl, "halvex://chat/a-Az09/more", `${APP}/chat/a-Az09`],
+    [chatDeepLinkAppUrl, "halvex://chat//a-1?org_slug=team", "https://team.kelto.example/chat/a-1"],
+    [chatDeepLinkAppUrl, "halvex://chat/b-1", undefined],
+    [chatDeepLinkAppUrl, "halvex://chat/a-%2e%2e%2f", undefined],
+    [chatDeepLinkAppUrl, "halvex://chat/a-%zz", undefined],
+    [chatDeepLinkAppUrl, "halvex://chat", undefined],
+    [callbackDeepLinkAppUrl, "halvex://github-callback?post_auth_path=/a?b=1", `${APP}/a?b=1`],
+    [callbackDeepLinkAppUrl, "halvex://github-callback?post_auth_path=/%5Cevil.test", undefined],
+    [callbackDeepLinkAppUrl, "halvex://github-callback?post_auth_path=//evil.test", undefined],
+    [callbackDeepLinkAppUrl, "halvex://github-callback", undefined],
+    [callbackDeepLinkAppUrl, "halvex://other-callback?post_auth_path=/a", undefined],
+  ])("%o: %s → %s", (find, link, target) => {
+    const found = find(link, "halvex", APP);
+    expect(found?.startsWith(`${target}?`) === true ? target : found).toBe(target);
+    expect(find(link, "halvex-dev-a", APP)).toBeUndefined();
+  });
+
+  it("stays on this computer in development, and keeps the whole query", () => {
+    const link = `${SIGN_IN}&orgSlug=team&a=%20b&a=c`;
+    expect(authCallbackAppUrl(link, "halvex", "http://localhost:5173")).toBe(
+      `http://localhost:5173/desktop-auth${link.slice(link.indexOf("?"))}`,
+    );
+  });
+});
+
+describe("a link", () => {
+  let desktop: ScriptedDesktop;
+  let shell: ShellState;
+
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    desktop = createScriptedDesktop({ isPackaged: true });
+    shell = createTestShell(desktop);
+    registerAuthCallback(shell);
+  });
+  afterEach(() => {
+    desktop[Symbol.dispose]();
+    vi.useRealTimers();
+  });
+
+  const follow = async (link: string) => {
+    handleDeepLink(shell, link);
+    await new Promise((resolve) => setTimeout(resolve));
+    return shell.mainWindow?.page.url;
+  };
+  const lastEvents = (count: number) =>
+    readNavigationLog(shell)
+      .slice(-count)
+      .map(({ event }) => event);
+
+  it("brings the signed-in person back; the same one again only brings the window", async () => {
+    createMainWindow(shell);
+    const window = desktop.windows.all[0]!;
+    const target = `${APP}/desktop-auth${SIGN_IN.slice(SIGN_IN.indexOf("?"))}`;
+    expect(await follow(SIGN_IN)).toBe(target);
+    expect(window.hasFocus).toBe(true);
+
+    await window.page.navigate(`${APP}/reports`);
+    window.minimize();
+    vi.setSystemTime(Date.now() + 120_000);
+    expect(await follow(SIGN_IN)).toBe(`${APP}/reports`);
+    expect([window.hasFocus, lastEvents(2)]).toEqual([
+      true,
+      ["deep-link-duplicate-suppressed", "deep-link-dispatch-result"],
+    ]);
+    vi.setSystemTime(Date.now() + 1);
+    expect(await follow(SIGN_IN)).toBe(target);
+  });
+
+  it.each([
+    SIGN_IN.replace("version=1", "version=2"),
+    SIGN_IN.replace("ticket", "tickets"),
+    `${SIGN_IN}&postAuthPath=//evil.test`,
+    `${SIGN_IN}&postAuthPath=/a:b`,
+    `${SIGN_IN}&postAuthPath=/a%252F%252Fb`,
+    `${SIGN_IN}&orgSlug=Team`,
+    BILLING,
+    `${BILLING}&checkoutSessionId=%7BCHECKOUT_SESSION_ID%7D`,
+    "halvex://auth-callback?version=1&action=sign-up",
+  ])("with invalid sign-in data leads to the recovery page: %s", async (link) => {
+    createMainWindow(shell);
+    const origin = "https://auth.kelto.example"; // the page's own
+    await follow("halvex://nothing");
+    expect(await follow(link)).toBe(`${origin}/desktop-auth?desktop_recovery=validation_failed`);
+  });
+
+  it("for a payment that was made is accepted", async () => {
+    createMainWindow(shell);
+    await follow(`${BILLING}&checkoutSessionId=cs_1`);
+    expect(readNavigationLog(shell).map(({ kind }) => kind)).toContain("dispatched");
+  });
+
+  it.each(["halvex://[", "halvex-dev://chat/a-1", "halvex://unknown/x", "halvex://chat/x"])(
+    "that nobody knows changes nothing and leaves a line: %s",
+    async (link) => {
+      createMainWindow(shell);
+      const before = await follow("halvex://unknown");
+      expect(await follow(link)).toBe(before);
+      expect(lastEvents(2)).toEqual(["deep-link-received", "deep-link-dispatch-result"]);
+    },
+  );
+
+  it("waits for a window, and a later one takes its place", async () => {
+    await follow("halvex://chat/a-1");
+    await follow("halvex://chat/a-2");
+    createMainWindow(shell);
+    expect(await follow("halvex://unknown")).toBe(`${APP}/chat/a-2`);
+  });
+});

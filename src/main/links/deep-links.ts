@@ -1,0 +1,124 @@
+/** Turns links of the application's own scheme into pages of the main window. */
+import { Schema } from "effect";
+import { AuthCallbackPayload } from "../../contract/desktop-contract/auth-callback.ts";
+import { captureAuthCallbackConsumed } from "../instrumentation/analytics.ts";
+import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
+import { addBreadcrumb, reportMessage } from "../instrumentation/crash-reports.ts";
+import { dispatchDeepLink } from "./deep-link-protocols.ts";
+import {
+  authCallbackAppUrl,
+  callbackDeepLinkAppUrl,
+  chatDeepLinkAppUrl,
+} from "./deep-link-urls.ts";
+import { appendNavigationLog } from "../window/navigation-log.ts";
+import type { ShellState } from "../shell-state.ts";
+import { currentAppOrigin, loadPage } from "../window/window-navigation.ts";
+
+/** A ticket works once, and some browsers hand the same link over twice. */
+const DUPLICATE_MS = 120_000;
+
+/** The first argument that is a link of the application's own scheme. */
+export function findDeepLinkArgument(args: readonly string[], scheme: string): string | undefined {
+  return args.find((argument) => argument.startsWith(`${scheme}://`));
+}
+
+export function registerAuthCallback(shell: ShellState): void {
+  const { urlScheme, appOrigin } = shell.settings;
+  shell.deepLinkProtocols.register({
+    host: "auth-callback",
+    decode: Schema.decodeUnknownSync(AuthCallbackPayload),
+    handler: (_payload, { url }) => {
+      const target = authCallbackAppUrl(url.href, urlScheme, appOrigin);
+      if (target !== undefined) openDeepLinkTarget(shell, target);
+    },
+  });
+}
+
+/** Every link comes in here, wherever it came from. Never fails. */
+export function handleDeepLink(shell: ShellState, link: string): void {
+  const { settings } = shell;
+  const deepLink = summarizeUrlForLog(link);
+  console.log("[deep-link] received:", deepLink);
+  appendNavigationLog(shell, "deep-link-received", { deepLink });
+
+  const result = dispatchDeepLink(
+    link,
+    settings.urlScheme,
+    shell.deepLinkProtocols,
+    summarizeUrlForLog,
+  );
+  const { kind } = result;
+  const record = kind === "silent-drop" ? result : { kind, host: result.host };
+  const hasFailed = kind === "validation-failed" || kind === "handler-error";
+  appendNavigationLog(shell, "deep-link-dispatch-result", record);
+  addBreadcrumb({
+    category: "deep-link.dispatch",
+    message: `deep-link ${kind}`,
+    level: hasFailed ? "error" : "info",
+    data: record,
+  });
+
+  if (kind === "dispatched") {
+    captureAuthCallbackConsumed(link);
+  } else if (kind === "validation-failed") {
+    console.warn(`[deep-link] schema validation failed for host=${result.host}`);
+    recover(shell, result.host, "validation_failed");
+  } else if (kind === "handler-error") {
+    console.warn(`[deep-link] handler error for host=${result.host}`);
+    recover(shell, result.host, "handler_error");
+  } else if ("reason" in result && result.reason === "unknown-host") {
+    const appOrigin = pageOrigin(shell);
+    const target =
+      callbackDeepLinkAppUrl(link, settings.urlScheme, appOrigin) ??
+      chatDeepLinkAppUrl(link, settings.urlScheme, appOrigin);
+    if (target !== undefined) openDeepLinkTarget(shell, target);
+  }
+}
+
+/** Shows the page; without a window it becomes the next window's first page. */
+export function openDeepLinkTarget(shell: ShellState, target: string): void {
+  const summary = summarizeUrlForLog(target);
+  console.log("[deep-link] target:", summary);
+  appendNavigationLog(shell, "deep-link-target-resolved", { target: summary });
+
+  const { mainWindow } = shell;
+  const now = Date.now();
+  if (isSuppressedDuplicateAuthTarget(target, shell.handledDeepLink, now)) {
+    console.log("[deep-link] suppressed duplicate desktop auth target");
+    appendNavigationLog(shell, "deep-link-duplicate-suppressed", { target: summary });
+    mainWindow?.restoreAndFocus();
+    return;
+  }
+  shell.handledDeepLink = { target, at: now };
+  if (mainWindow === undefined) {
+    shell.waitingDeepLink = target;
+  } else {
+    void loadPage(mainWindow, target, "[deep-link] failed to load target:");
+    mainWindow.restoreAndFocus();
+  }
+}
+
+function isSuppressedDuplicateAuthTarget(
+  target: string,
+  last: ShellState["handledDeepLink"],
+  now: number,
+): boolean {
+  if (target !== last?.target || now - last.at > DUPLICATE_MS) return false;
+  const { pathname, searchParams } = new URL(target);
+  return pathname === "/desktop-auth" && searchParams.has("ticket");
+}
+
+/** The product's page for sign-ins that went wrong. */
+function recover(
+  shell: ShellState,
+  host: string,
+  reason: "validation_failed" | "handler_error",
+): void {
+  const failure = reason.replace("_", "-");
+  reportMessage(`deep-link-callback-${failure}`, { host });
+  const target = new URL("/desktop-auth", pageOrigin(shell));
+  target.searchParams.set("desktop_recovery", reason);
+  openDeepLinkTarget(shell, target.href);
+}
+
+const pageOrigin = (shell: ShellState) => currentAppOrigin(shell) ?? shell.settings.appOrigin;

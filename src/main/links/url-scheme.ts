@@ -1,0 +1,124 @@
+/**
+ * Makes this installation the system's handler for links of its own scheme. Development builds do so anew
+ * at every start, so that links open the checkout that was started last.
+ */
+import { execFile } from "node:child_process";
+import { mkdir, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { isAbsolute, join, relative, resolve } from "node:path";
+import { promisify } from "node:util";
+import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
+import type { ShellState } from "../shell-state.ts";
+
+const run = promisify(execFile);
+const COMMAND_MS = 10_000;
+
+export class LinuxDevProtocolRegistrationError extends Error {
+  readonly _tag = "LinuxDevProtocolRegistrationError";
+}
+
+/** Never fails. The window need not wait for it. */
+export async function registerDesktopProtocol(shell: ShellState): Promise<void> {
+  const { desktop, settings } = shell;
+  const { isPackaged, urlScheme } = settings;
+  if (isPackaged) desktop.registerUrlScheme(urlScheme);
+  else await registerDevelopmentScheme(shell);
+  console.log("[startup] desktop protocol config", {
+    appName: desktop.app.name,
+    desktopProtocol: urlScheme,
+    defaultUrl: summarizeUrlForLog(settings.entryUrl),
+    ...(!isPackaged && { devFrontendOrigin: settings.devFrontendOrigin }),
+    stateFile: settings.windowStateFile,
+  });
+}
+
+async function registerDevelopmentScheme({ desktop, settings }: ShellState): Promise<void> {
+  const { urlScheme, platform } = settings;
+  for (const scheme of ["halvex", "halvex-dev", urlScheme]) desktop.unregisterUrlScheme(scheme);
+  const executable = process.execPath;
+  const entryScript = process.argv[1] === undefined ? undefined : resolve(process.argv[1]);
+  const isRegistered =
+    platform === "linux" &&
+    entryScript !== undefined &&
+    (await registerLinuxDevProtocolHandler({
+      scheme: urlScheme,
+      executable,
+      entryScript,
+      applicationsFolder: join(homedir(), ".local/share/applications"),
+    }).then(
+      ({ desktopFileName }) => {
+        console.log(`[deep-link] registered ${urlScheme}:// through ${desktopFileName}`);
+        return true;
+      },
+      (error: unknown) => {
+        console.warn("[deep-link] Linux XDG registration failed", error);
+        return false;
+      },
+    ));
+  if (!isRegistered) {
+    const command = entryScript === undefined ? undefined : { executable, args: [entryScript] };
+    desktop.registerUrlScheme(urlScheme, command);
+  }
+  console.log(`[deep-link] refreshed ${urlScheme}:// registration for this worktree`);
+}
+
+export interface DevProtocolHandler {
+  readonly scheme: string;
+  readonly executable: string;
+  readonly entryScript: string;
+}
+
+/** Fails with a reason of its own, or as `xdg-mime` does. */
+export async function registerLinuxDevProtocolHandler({
+  applicationsFolder,
+  ...handler
+}: DevProtocolHandler & { readonly applicationsFolder: string }): Promise<{
+  readonly desktopFileName: string;
+  readonly desktopFilePath: string;
+}> {
+  const { scheme } = handler;
+  if (!isAbsolute(applicationsFolder)) {
+    throw refusal("desktop applications directory must be absolute");
+  }
+  const content = buildLinuxDevProtocolDesktopEntry(handler);
+  const desktopFileName = `kelto-${scheme}.desktop`;
+  const desktopFilePath = resolve(applicationsFolder, desktopFileName);
+  if (relative(applicationsFolder, desktopFilePath) !== desktopFileName) {
+    throw refusal("desktop protocol file escaped the applications directory");
+  }
+  await mkdir(applicationsFolder, { recursive: true, mode: 0o755 });
+  await writeFile(desktopFilePath, content, { mode: 0o644 });
+  const options = { timeout: COMMAND_MS };
+  // Not every system has this command, and none needs it to find the handler.
+  await run("update-desktop-database", [applicationsFolder], options).catch(() => {});
+  await run("xdg-mime", ["default", desktopFileName, `x-scheme-handler/${scheme}`], options);
+  return { desktopFileName, desktopFilePath };
+}
+
+export function buildLinuxDevProtocolDesktopEntry(handler: DevProtocolHandler): string {
+  const { scheme, executable, entryScript } = handler;
+  if (!/^[a-z][a-z0-9+.-]*$/.test(scheme)) throw refusal(`invalid desktop protocol: ${scheme}`);
+  if (!isAbsolute(executable) || !isAbsolute(entryScript)) {
+    throw refusal("desktop protocol executable and entry paths must be absolute");
+  }
+  return `[Desktop Entry]
+Type=Application
+Name=Kelto Development URL Handler
+Comment=Open Kelto development callbacks
+Exec=${quoteDesktopExecArgument(executable)} ${quoteDesktopExecArgument(entryScript)} %u
+Terminal=false
+NoDisplay=true
+MimeType=x-scheme-handler/${scheme};
+Categories=Development;
+`;
+}
+
+function quoteDesktopExecArgument(text: string): string {
+  // oxlint-disable-next-line no-control-regex
+  if (/[\0-\x1f\x7f]/.test(text)) {
+    throw refusal("desktop protocol command contains control characters");
+  }
+  return `"${text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&")}"`;
+}
+
+const refusal = (message: string) => new LinuxDevProtocolRegistrationError(message);

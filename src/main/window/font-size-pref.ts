@@ -1,0 +1,28 @@
+/** The default font size of the window's pages. A change holds from the next window on. */
+import { join } from "node:path";
+import { Schema } from "effect";
+import { DesktopFontSizeSchema } from "../../contract/desktop-contract/preferences.ts";
+import { readFileIfPresent } from "../../shared/read-file-if-present.ts";
+import { replaceFileSync } from "../../shared/replace-file.ts";
+
+export type DesktopFontSize = typeof DesktopFontSizeSchema.Type;
+const DEFAULT_DESKTOP_FONT_SIZE: DesktopFontSize = 16;
+
+const preferenceFile = (userData: string) => join(userData, "desktop-font-size-pref");
+const isFontSize = Schema.is(DesktopFontSizeSchema);
+
+/** The default size when the file holds no other that is offered. */
+export function readDesktopFontSizePref(userData: string): DesktopFontSize {
+  try {
+    const size = Number(readFileIfPresent(preferenceFile(userData))?.toString());
+    return isFontSize(size) ? size : DEFAULT_DESKTOP_FONT_SIZE;
+  } catch (error) {
+    const { message } = error as Error;
+    console.warn("[desktop-font-size-pref] Failed to read preference, using default", message);
+    return DEFAULT_DESKTOP_FONT_SIZE;
+  }
+}
+
+export function writeDesktopFontSizePref(userData: string, size: DesktopFontSize): void {
+  replaceFileSync(preferenceFile(userData), String(size));
+}

@@ -1,0 +1,30 @@
+/** Where the window went and how signing in went, one JSON record a line, without any secret. */
+import { appendFileSync, mkdirSync } from "node:fs";
+import { dirname } from "node:path";
+import { classifyNetworkError, summarizeAuthCookies } from "../sign-in/auth-summaries.ts";
+import type { ShellState } from "../shell-state.ts";
+
+export function appendNavigationLog(
+  { settings }: Pick<ShellState, "settings">,
+  event: string,
+  fields: Readonly<Record<string, unknown>>,
+): void {
+  const { correlationId, navigationLogFile } = settings;
+  const at = new Date().toISOString();
+  try {
+    mkdirSync(dirname(navigationLogFile), { recursive: true });
+    const line = JSON.stringify({ at, correlationId, event, ...fields });
+    appendFileSync(navigationLogFile, `${line}\n`);
+  } catch (error) {
+    console.warn("[desktop-navigation-log] failed to write log", error);
+  }
+}
+
+/** Cookies are read from the browser, so the entry can stand behind later events. */
+export async function logAuthCookies(shell: ShellState, event: string): Promise<void> {
+  const fields = await shell.desktop.webSession.cookies().then(
+    (cookies) => ({ cookies: summarizeAuthCookies(cookies, Date.now()) }),
+    (error: unknown) => ({ cookieReadError: classifyNetworkError(error) }),
+  );
+  appendNavigationLog(shell, event, fields);
+}

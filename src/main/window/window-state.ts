@@ -1,0 +1,65 @@
+/** What the application remembers of its window between launches. */
+import { readFileSync } from "node:fs";
+import type { Bounds } from "../../platform/desktop.ts";
+import { replaceFileSync } from "../../shared/replace-file.ts";
+
+export interface WindowState {
+  readonly bounds?: Bounds;
+  /** The last page that may be shown again. */
+  readonly lastUrl?: string;
+  readonly freshDesktopAuthInProgress?: boolean;
+  readonly freshDesktopAuthRequired?: boolean;
+}
+
+/** A field of a wrong type counts as absent, and so does a whole file that cannot be read. */
+export function readWindowState(file: string): WindowState {
+  const { bounds, lastUrl, freshDesktopAuthInProgress, freshDesktopAuthRequired } =
+    readRecord(file);
+  return withoutAbsent({
+    bounds: boundsFrom(bounds),
+    lastUrl: typeof lastUrl === "string" ? lastUrl : undefined,
+    freshDesktopAuthInProgress: flagFrom(freshDesktopAuthInProgress),
+    freshDesktopAuthRequired: flagFrom(freshDesktopAuthRequired),
+  });
+}
+
+/** Undefined removes a field. What cannot be written is forgotten. */
+export function updateWindowState(
+  file: string,
+  changes: { readonly [Field in keyof WindowState]: WindowState[Field] | undefined },
+): void {
+  const state = withoutAbsent({ ...readWindowState(file), ...changes });
+  try {
+    replaceFileSync(file, JSON.stringify(state, null, 2));
+  } catch {
+    // The next launch starts with defaults.
+  }
+}
+
+function readRecord(file: string): Record<string, unknown> {
+  try {
+    return Object(JSON.parse(readFileSync(file, "utf8"))) as Record<string, unknown>;
+  } catch {
+    return {};
+  }
+}
+
+function boundsFrom(value: unknown): Bounds | undefined {
+  const { x, y, width, height } = Object(value) as Record<string, unknown>;
+  if (!isPixels(width) || !isPixels(height) || width <= 0 || height <= 0) return undefined;
+  return { ...(isPixels(x) && { x }), ...(isPixels(y) && { y }), width, height };
+}
+
+/** The browser refuses to place a window at anything but whole numbers of 32 bits. */
+const isPixels = (value: unknown): value is number =>
+  typeof value === "number" && value === Math.trunc(value) && Math.abs(value) < 2 ** 31;
+
+const flagFrom = (value: unknown) => (typeof value === "boolean" ? value : undefined);
+
+function withoutAbsent(state: {
+  readonly [Field in keyof WindowState]: WindowState[Field] | undefined;
+}): WindowState {
+  return Object.fromEntries(
+    Object.entries(state).filter(([, value]) => value !== undefined),
+  ) as WindowState;
+}

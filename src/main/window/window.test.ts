@@ -1,0 +1,237 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../../platform/testing/scripted-desktop.ts";
+import type { ShellState } from "../shell-state.ts";
+import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
+import { beginOrgSwitchWindow } from "./window-navigation.ts";
+import { readWindowState } from "./window-state.ts";
+import { createMainWindow, showMainWindow } from "./window.ts";
+
+const ENTRY = "https://auth.kelto.example/desktop";
+const REPORTS = "https://team.kelto.example/reports";
+const LOGIN = "https://team.kelto.example/login";
+
+let desktop: ScriptedDesktop;
+let shell: ShellState;
+const logged: unknown[][] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  desktop = createScriptedDesktop({ isPackaged: true });
+  shell = createTestShell(desktop);
+  logged.length = 0;
+  for (const level of ["log", "warn", "error"] as const) {
+    vi.spyOn(console, level).mockImplementation((...line: unknown[]) => void logged.push(line));
+  }
+});
+afterEach(() => {
+  desktop[Symbol.dispose]();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const events = () => readNavigationLog(shell).map(({ event }) => event);
+const remembered = () => readWindowState(shell.settings.windowStateFile);
+const leaveOn = (lastUrl: string) =>
+  writeFileSync(shell.settings.windowStateFile, JSON.stringify({ lastUrl }));
+
+async function openWindow() {
+  createMainWindow(shell);
+  const window = desktop.windows.all[0]!;
+  await settle();
+  return window;
+}
+/** Everything that a scripted page does takes a few turns of the event loop. */
+const settle = async () => {
+  for (let turn = 0; turn < 5; turn++) await new Promise((resolve) => setImmediate(resolve));
+};
+
+describe("the main window", () => {
+  it("opens with its defaults, then as it was left", async () => {
+    const first = await openWindow();
+    expect(first.options).toMatchObject({ bounds: { width: 1400, height: 900 } });
+    expect(first.options.pageArguments).toContain("--desktop-callback-url=halvex://auth-callback");
+    expect([first.page.url, first.isShown, first.hasFocus]).toEqual([ENTRY, true, true]);
+
+    await first.page.navigate(REPORTS);
+    first.place({ x: 5, width: 1500 });
+    first.close();
+    const bounds = { x: 5, y: 130, width: 1500, height: 900 };
+    expect(JSON.parse(readFileSync(shell.settings.windowStateFile, "utf8"))).toEqual({
+      bounds,
+      lastUrl: REPORTS,
+    });
+    expect(shell.mainWindow).toBeUndefined();
+
+    showMainWindow(shell);
+    await settle();
+    const second = desktop.windows.all[0]!;
+    expect(second.options.bounds).toEqual(bounds);
+    expect(second.page.url).toBe(REPORTS);
+    showMainWindow(shell);
+    expect(desktop.windows.all).toHaveLength(1);
+  });
+
+  it.each([
+    ["not JSON", "{"],
+    ["null", "null"],
+    ["wrong types", '{"bounds":{"width":"1","height":900},"lastUrl":7}'],
+    ["impossible sizes", '{"bounds":{"width":1e12,"height":0.5}}'],
+  ])("opens with its defaults when the state file holds %s", async (_, content) => {
+    writeFileSync(shell.settings.windowStateFile, content);
+    const { options, page } = await openWindow();
+    expect(options.bounds).toEqual({ width: 1400, height: 900 });
+    expect(page.url).toBe(ENTRY);
+  });
+
+  it("opens although nothing can be written", async () => {
+    rmSync(desktop.app.folders.userData, { recursive: true });
+    writeFileSync(desktop.app.folders.userData, "");
+    const window = await openWindow();
+    window.place({ x: 1 });
+    expect(window.page.url).toBe(ENTRY);
+    expect(String(logged)).toContain("[desktop-navigation-log] failed to write log");
+  });
+
+  it("starts with the page of a waiting link, once", async () => {
+    leaveOn(REPORTS);
+    shell.waitingDeepLink = "https://team.kelto.example/chat/a-1";
+    const { page } = await openWindow();
+    expect(page.url).toBe("https://team.kelto.example/chat/a-1");
+    expect(shell.waitingDeepLink).toBeUndefined();
+    expect(readNavigationLog(shell)[0]).toMatchObject({
+      event: "startup-navigation-config",
+      startupNavigationSource: "pending-deep-link",
+    });
+  });
+
+  it("forgets a page whose server is gone", async () => {
+    leaveOn(REPORTS);
+    const failure = { code: -102, description: "ERR_CONNECTION_REFUSED" };
+    desktop.addresses.set(REPORTS, failure);
+    await openWindow();
+    expect(remembered().lastUrl).toBeUndefined();
+  });
+});
+
+describe("a page in the main window", () => {
+  it("leaves for nothing that the policy does not admit, and opens no second window", async () => {
+    const { page } = await openWindow();
+    page.openWindow("https://elsewhere.test/a");
+    expect(await page.navigate("https://elsewhere.test/b")).toBe(false);
+    expect(await page.navigate("file:///etc/passwd")).toBe(false);
+    page.openWindow("zoommtg://app.kelto.example/join");
+    page.openWindow(REPORTS);
+    await settle();
+    expect(page.url).toBe(REPORTS);
+    expect(desktop.windows.all).toHaveLength(1);
+    expect(desktop.recorded.openedUrls).toEqual([
+      "https://elsewhere.test/a",
+      "https://elsewhere.test/b",
+    ]);
+    expect(await page.navigate("https://www.kelto.example/pricing")).toBe(false);
+    await settle();
+    expect(page.url).toBe(ENTRY);
+  });
+
+  it("comes back to the entry page after a crash, but not for ever", async () => {
+    const { page } = await openWindow();
+    await page.navigate(REPORTS);
+    page.crash();
+    await settle();
+    expect(page.url).toBe(ENTRY);
+    const loads = events().length;
+    page.crash();
+    await settle();
+    expect(events()).toHaveLength(loads);
+    vi.setSystemTime(Date.now() + 60_000);
+    page.crash();
+    await settle();
+    expect(events().length).toBeGreaterThan(loads);
+  });
+
+  it("shows its context menu where there is something to choose", async () => {
+    const { page } = await openWindow();
+    expect(page.askForContextMenu({ selectedText: " " })).toBe(false);
+    expect(page.askForContextMenu({ selectedText: "a", can: { copy: true } })).toBe(true);
+    expect(page.askForContextMenu({ isEditable: true })).toBe(true);
+    expect(desktop.recorded.popUps[0]).toEqual([{ role: "copy", enabled: true }]);
+    expect(desktop.recorded.popUps[1]).toHaveLength(8);
+  });
+});
+
+describe("a redirect to a sign-in page", () => {
+  it("may happen once to a remembered page; after that the window starts again", async () => {
+    leaveOn(REPORTS);
+    desktop.addresses.set(REPORTS, { redirectTo: LOGIN });
+    createMainWindow(shell);
+    // The page that is left counts as the one before the redirect.
+    const { page } = desktop.windows.all[0]!;
+    await settle();
+    expect([page.url, shell.navigation?.phase]).toEqual([LOGIN, "handoff"]);
+    expect(await page.navigate("https://team.kelto.example/sign-in/sso")).toBe(true);
+
+    await page.navigate(REPORTS);
+    await settle();
+    expect([page.url, shell.navigation?.phase]).toEqual([ENTRY, "settled"]);
+    expect(remembered().lastUrl).toBeUndefined();
+    expect(events()).toContain("auth-redirect-recovered");
+  });
+
+  it("is allowed between hosts and while the organisation is switched", async () => {
+    const { page } = await openWindow();
+    desktop.addresses.set(REPORTS, { redirectTo: LOGIN });
+    await page.navigate(REPORTS);
+    expect(page.url).toBe(LOGIN);
+    beginOrgSwitchWindow(shell);
+    await page.navigate(REPORTS);
+    expect(page.url).toBe(LOGIN);
+    vi.setSystemTime(Date.now() + 30_000);
+    await page.navigate(REPORTS);
+    await settle();
+    expect(page.url).toBe(ENTRY);
+    expect(events().filter((event) => String(event).startsWith("auth-redirect-allowed"))).toEqual([
+      "auth-redirect-allowed-cross-subdomain",
+      "auth-redirect-allowed-org-switch",
+    ]);
+  });
+
+  it.each(["https://auth.kelto.example/login", "https://kelto.example/"])(
+    "does not reload the entry page for ever when that itself leads to %s",
+    async (target) => {
+      const { page } = await openWindow();
+      desktop.addresses.set(ENTRY, { redirectTo: target });
+      desktop.addresses.set("https://auth.kelto.example/x", { redirectTo: target });
+      await page.navigate("https://auth.kelto.example/x");
+      await settle();
+      expect(page.url).toBe(target);
+    },
+  );
+});
+
+it("lets no ticket, token or cookie value into a log", async () => {
+  const secret = "s3cret";
+  const start = `https://auth.kelto.example/desktop-auth?ticket=${secret}#${secret}`;
+  shell.waitingDeepLink = start;
+  desktop.webSession.cookieJar = [{ name: "__session", value: secret }];
+  const { page } = await openWindow();
+  desktop.webSession.request({
+    url: start,
+    method: "GET",
+    resourceType: "mainFrame",
+    headers: { cookie: secret },
+  });
+  page.log(`[desktop-auth] {"message":"went to ${start}"}`, { source: start });
+  page.log(`postAuthPath /a?ticket=${secret} at ${start}`, { level: "error" });
+  page.openWindow(`zoommtg://x/?token=${secret}`);
+  desktop.addresses.set(`${start}2`, { code: -105, description: "ERR_NAME_NOT_RESOLVED" });
+  page.openWindow(`${start}2`);
+  await page.navigate(`${start}2`);
+  page.crash();
+  await settle();
+  expect(JSON.stringify(logged)).toContain("did-fail-load");
+  expect(JSON.stringify(logged) + JSON.stringify(readNavigationLog(shell))).not.toContain(secret);
+});
