@@ -2,7 +2,7 @@
  * Crash reports of the main process. Only packaged builds load the client and send anything; in all others
  * these functions do nothing, so that callers need not ask.
  */
-import type { Breadcrumb, Log } from "@sentry/node";
+import type { Breadcrumb, ErrorEvent, Log } from "@sentry/node";
 import { buildSettings } from "../../contract/build-settings.ts";
 import {
   crashReportDataCollection,
@@ -10,6 +10,7 @@ import {
   crashReportTracesSampleRate,
 } from "../../contract/crash-report-settings.ts";
 import { sanitizeLogValue } from "../../shared/log-redaction.ts";
+import { cutUrlParameters } from "../sign-in/auth-summaries.ts";
 
 export interface ReportedUser {
   readonly userId: string;
@@ -40,6 +41,7 @@ export async function startCrashReports(): Promise<void> {
     environment: crashReportEnvironment,
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
+    beforeSend: sanitizeEvent,
     beforeSendLog: (log) => prepareCrashReportLog(log, reportedUser),
     beforeBreadcrumb: sanitizeBreadcrumb,
     integrations: (defaults) => [
@@ -111,6 +113,14 @@ export function prepareCrashReportLog(log: Log, user: ReportedUser | undefined):
       ...(user?.userId && { userId: user.userId }),
     },
   };
+}
+
+/** An exception's message is a text like any other, and can repeat an address with a ticket. */
+function sanitizeEvent(event: ErrorEvent): ErrorEvent {
+  for (const exception of event.exception?.values ?? []) {
+    exception.value = String(sanitizeLogValue(cutUrlParameters(exception.value ?? "")));
+  }
+  return event;
 }
 
 export function sanitizeBreadcrumb(breadcrumb: Breadcrumb): Breadcrumb {

@@ -76,7 +76,8 @@ describe("a packaged build", () => {
       console.log("query failed", "select card from customers", { prompt: "top secret" });
       console.warn("ResizeObserver loop completed with undelivered notifications.");
       reports.addBreadcrumb({ message: "opened /Users/ada/plan.csv", data: { content: "top secret", host: "app" } });
-      Promise.reject(new Error("nobody waits"));
+      const ticket = ["s3", "cret"].join(""); // reports quote the source
+      Promise.reject(new Error("lost https://a.test/in?ticket=" + ticket + " of /Users/ada/plan.csv"));
       await new Promise(setImmediate);
       reports.reportMessage("validation failed", { host: "auth-callback" });
       await reports.flushCrashReports(10_000);`,
@@ -92,14 +93,15 @@ describe("a packaged build", () => {
       "[info] query failed select card from customers { prompt: 'top secret' }\n",
     );
     expect(log).toContain("[warn] ResizeObserver loop");
-    expect(log).toContain("[error] [main] Unhandled rejection: Error: nobody waits\n    at ");
+    expect(log).toContain("[error] [main] Unhandled rejection: Error: lost https://a.test/in of ");
     expect(log).toMatch(/\[sentry-transport\] sent [0-9a-f]{32} status=200\n/);
 
     const { events, logs } = reportedTo(intake);
     expect(events.map((event) => event.exception.values[0].value)).toEqual([
-      "nobody waits",
+      expect.stringMatching(/^lost https:\/\/a\.test\/in of \[local-path:[0-9a-f]{16}\]$/),
       "validation failed",
     ]);
+    expect(log + JSON.stringify([events, logs])).not.toContain("s3cret");
     expect(events[1]).toMatchObject({
       release: "1.2.3",
       environment: "production",

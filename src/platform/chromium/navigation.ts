@@ -73,9 +73,10 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
     devTools.on("Fetch.requestPaused", (paused) => {
       decide(paused).catch((error: unknown) => {
         // Usually the page has gone meanwhile. If not, it must not wait for ever.
-        const { requestId } = paused;
+        const { requestId, request } = paused;
+        const [address] = request.url.split("?", 1); // the rest can hold a ticket
         devTools.send("Fetch.failRequest", { requestId, errorReason: "Failed" }).then(
-          () => console.warn(`${paused.request.url} could not be loaded:`, error),
+          () => console.warn(`${address} could not be loaded:`, error),
           () => {},
         );
       });
