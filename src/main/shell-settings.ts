@@ -63,6 +63,8 @@ export function readShellSettings(options: {
   };
 }
 
+/** Without its scheme an address such as `localhost:3000` can parse, but has no origin. */
 function originOf(address: string | undefined): string | undefined {
-  return URL.parse(address ?? "")?.origin;
+  const origin = URL.parse(address ?? "")?.origin;
+  return origin === "null" ? undefined : origin;
 }

@@ -68,6 +68,6 @@ it("grants four permissions and tells of every other one", () => {
   webSession.deny("geolocation", "https://app.kelto.example/map?ticket=s3cret");
   expect(warn).toHaveBeenCalledWith("[security] denied permission request", {
     permission: "geolocation",
-    url: "https://app.kelto.example/map",
+    url: expect.objectContaining({ pathname: "/map", searchKeys: ["ticket"] }),
   });
 });

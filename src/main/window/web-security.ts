@@ -5,6 +5,7 @@
 import { buildSettings } from "../../contract/build-settings.ts";
 import { ACCOUNT_DOMAINS, WEB_DOMAINS } from "../../contract/web-origins.ts";
 import type { HeaderValues, WebSession } from "../../platform/desktop.ts";
+import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
 
 const { productDomain, identityProvider, pageHosts } = buildSettings;
 
@@ -32,11 +33,8 @@ export function installWebSecurityPolicy(session: WebSession, isPackaged: boolea
   // Without it the page could not reach the local agent server.
   session.allowLoopbackRequests(isPackaged ? pages : [...pages, "http://*.localhost:*/*"]);
   session.setPermissions(GRANTED_PERMISSIONS, (permission, url) => {
-    const page = URL.parse(url);
-    console.warn("[security] denied permission request", {
-      permission,
-      url: page === null ? "" : page.origin + page.pathname,
-    });
+    const page = summarizeUrlForLog(url);
+    console.warn("[security] denied permission request", { permission, url: page });
   });
 }
 
