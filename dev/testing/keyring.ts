@@ -19,7 +19,7 @@ export async function openKeyring(): Promise<Keyring> {
   const home = mkdtempSync(join(tmpdir(), "kelto-keyring-"));
   const session = spawn("dbus-run-session", ["--", "sh", "-c", SESSION], {
     env: { PATH: process.env["PATH"], HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home },
-    stdio: ["pipe", "pipe", "inherit"],
+    stdio: ["pipe", "pipe", "ignore"], // the bus reports each service that it starts
   });
   const exited = once(session, "exit");
   const [address] = (await once(session.stdout, "data")) as [Buffer];

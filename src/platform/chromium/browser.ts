@@ -52,6 +52,8 @@ export interface BrowserWindow {
 const PROFILE_RELEASE_MS = 5_000;
 const CLOSE_MS = 2_000;
 const FIRST_REQUEST_MS = 500;
+/** So long a running browser may take to open one more window. */
+const OPEN_WINDOW_MS = 30_000;
 
 export function createBrowser(options: BrowserOptions): Browser {
   const hasSandbox = process.getuid?.() !== 0;
@@ -257,7 +259,11 @@ function startRun(settings: {
       const done = () => askedFor.delete(child);
       child.on("exit", done).on("error", done);
     } else devTools.tell("Target.createTarget", { url, newWindow: true, width, height });
-    return window;
+    const late = setTimeout(() => {
+      expected.get(url)?.reject(new Error("The browser opens no further window"));
+      expected.delete(url); // it is unwanted when it still comes
+    }, OPEN_WINDOW_MS);
+    return window.finally(() => clearTimeout(late));
   };
   return {
     started: () => started.then(({ devTools }) => devTools),

@@ -3,9 +3,8 @@ import { randomUUID } from "node:crypto";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { bypassServiceWorkers } from "./browser.ts";
 import { callText } from "./call-text.ts";
+import { BRIDGE_WORLD } from "./page-link.ts";
 import { guardFrame, guardPageWorld, type FrameNotice } from "./page/frame-guard.ts";
-
-const WORLD = "bridge";
 
 export async function guardFrames(
   devTools: DevToolsSession,
@@ -27,12 +26,12 @@ export async function guardFrames(
     await Promise.all([
       frames.send("Page.enable"),
       frames.send("Runtime.enable"),
-      frames.send("Runtime.addBinding", { name: binding, executionContextName: WORLD }),
+      frames.send("Runtime.addBinding", { name: binding, executionContextName: BRIDGE_WORLD }),
       frames.send("Page.addScriptToEvaluateOnNewDocument", {
         source: callText(guardPageWorld, eventName),
       }),
       frames.send("Page.addScriptToEvaluateOnNewDocument", {
-        worldName: WORLD,
+        worldName: BRIDGE_WORLD,
         source: callText(guardFrame, eventName, binding),
       }),
       frames.send("Target.setAutoAttach", {

@@ -44,7 +44,8 @@ interface Context {
   documentId?: number;
 }
 
-const WORLD = "bridge";
+/** The isolated world of each frame; in the top one the application's bridge script runs too. */
+export const BRIDGE_WORLD = "bridge";
 /** Larger bytes take the quick road, smaller ones travel within the letter. */
 const LARGE_BYTES = 16 * 1024;
 const { pack, unpack } = makeValuePacker();
@@ -68,7 +69,7 @@ export async function openPageLink(
   };
   devTools.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, name, auxData } }) => {
     // The top frame has the number of its page.
-    if (name !== WORLD || auxData?.["frameId"] !== targetId) return;
+    if (name !== BRIDGE_WORLD || auxData?.["frameId"] !== targetId) return;
     leaveDocument();
     context = { id, uniqueId };
   });
@@ -150,10 +151,10 @@ export async function openPageLink(
     largeValues.listening,
     devTools.send("Page.enable"),
     devTools.send("Runtime.enable"),
-    devTools.send("Runtime.addBinding", { name: binding, executionContextName: WORLD }),
+    devTools.send("Runtime.addBinding", { name: binding, executionContextName: BRIDGE_WORLD }),
     devTools.send("Page.addScriptToEvaluateOnNewDocument", { source: inTopFrame(pageWorld) }),
     devTools.send("Page.addScriptToEvaluateOnNewDocument", {
-      worldName: WORLD,
+      worldName: BRIDGE_WORLD,
       source: `${inTopFrame(bridgeWorld)}\n//# sourceURL=bridge.js`, // names it in the console
     }),
   ]);

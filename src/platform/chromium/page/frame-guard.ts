@@ -2,6 +2,7 @@
  * Keeps what a browser's window can do from the pages, in every frame: new windows, addresses that
  * other programs open, the browser's own keys and menu. Both functions travel to the window as text.
  */
+import type { EditFlags } from "../../desktop.ts";
 
 /** What a frame tells the main process. */
 export type FrameNotice =
@@ -14,7 +15,7 @@ export type FrameNotice =
 export interface ContextMenuNotice {
   readonly isEditable: boolean;
   readonly selectedText: string;
-  readonly can: Record<"undo" | "redo" | "cut" | "copy" | "paste" | "selectAll", boolean>;
+  readonly can: EditFlags;
   readonly screenX: number;
   readonly screenY: number;
 }
