@@ -95,6 +95,8 @@ function start(...args: readonly string[]): RunningDesktop {
 const version = () =>
   page.run(async (desktop) => ((await desktop.getInfo()) as { version: string }).version);
 const state = () => page.run((desktop) => desktop.getUpdateState());
+/** Has no effect while the application's own first check is under way, so tests repeat it. */
+const check = () => page.run((desktop) => desktop.checkForUpdates());
 
 const POLL = { timeout: 30_000 }; // the machine may be busy
 
@@ -111,8 +113,7 @@ describe.runIf(process.platform === "linux")("an update", { timeout: 120_000 }, 
     offer(newScript, "2.0.0");
     const genuine = server.answers.get("/feed.json") as string;
     server.answers.set("/feed.json", genuine.replace("2.0.0", "3.0.0"));
-    await page.run((halvex) => halvex.checkForUpdates());
-    expect(await state()).toMatchObject({
+    await expect.poll(check, POLL).toMatchObject({
       status: "error",
       message: "The update server's answer is not signed by the maker of this application.",
     });
@@ -120,7 +121,7 @@ describe.runIf(process.platform === "linux")("an update", { timeout: 120_000 }, 
     await page.run((halvex) => halvex.retryUpdate());
     await expect.poll(state, POLL).toMatchObject({ status: "downloaded", version: "2.0.0" });
     const shown = await page.run(() => (window as unknown as { shown: string[] }).shown);
-    expect(shown.slice(shown.indexOf("error"))).toEqual([
+    expect(shown.slice(shown.lastIndexOf("error"))).toEqual([
       "error",
       "checking",
       "available",
@@ -140,8 +141,7 @@ describe.runIf(process.platform === "linux")("an update", { timeout: 120_000 }, 
   it("that was put off is installed when the user quits, and starts nothing", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
-    await page.run((halvex) => halvex.checkForUpdates());
-    await expect.poll(state, POLL).toMatchObject({ status: "downloaded" });
+    await expect.poll(check, POLL).toMatchObject({ status: "downloaded" });
     await page.run((halvex) => halvex.deferUpdate());
     const window = browsers().find(({ words }) => words.includes("--remote-debugging-pipe"));
     process.kill(window!.pid, "SIGTERM"); // as if the user closed it
@@ -153,8 +153,7 @@ describe.runIf(process.platform === "linux")("an update", { timeout: 120_000 }, 
   it("that cannot be put in place at the last moment leaves the old version, which starts again", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
-    await page.run((halvex) => halvex.checkForUpdates());
-    await expect.poll(state, POLL).toMatchObject({ status: "downloaded" });
+    await expect.poll(check, POLL).toMatchObject({ status: "downloaded" });
     writeFileSync(join(home, ".Kelto.AppImage.update"), "changed after it was loaded");
     void page.run((halvex) => void halvex.installUpdate());
     expect(await desktop.exited).toBe(0);
@@ -165,8 +164,7 @@ describe.runIf(process.platform === "linux")("an update", { timeout: 120_000 }, 
   it("that was cut off as the application ended does not keep the old version from starting", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
-    await page.run((halvex) => halvex.checkForUpdates());
-    await expect.poll(state, POLL).toMatchObject({ status: "downloaded" });
+    await expect.poll(check, POLL).toMatchObject({ status: "downloaded" });
     void page.run((halvex) => void halvex.installUpdate());
     const markers = () => globSync(join(home, ".config/*/desktop-update-install.json"));
     await expect.poll(markers, { ...POLL, interval: 1 }).toHaveLength(1);
