@@ -79,7 +79,7 @@ export interface AuthoredFixtureResult {
   readonly incrementalCursor?: unknown;
 }
 
-/** Throws when the specification or the fixture does not decode. All else becomes a check. */
+/** Throws when the source's specification or the fixture does not decode. All else becomes a check. */
 export async function runAuthoredSourceFixture(options: {
   readonly source: unknown;
   readonly fixture: unknown;

@@ -1,4 +1,4 @@
-/** Turns the specification of an authored source into a connector with that one source. */
+/** Turns an authored source's specification into a connector with that one source. */
 import { canonicalJson } from "../contract/canonical-json.ts";
 import type { DcpExecutionResult } from "../contract/execution.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";

@@ -39,7 +39,7 @@ export interface AuthoredRequest {
   readonly body?: string;
 }
 
-/** What one request is made from, besides the specification. */
+/** What one request is made from, besides its source's specification. */
 export interface AuthoredRequestPart {
   readonly input: JsonObject;
   readonly page: PageState;
