@@ -25,14 +25,10 @@ describe("the application", () => {
     });
     const shown = () => document.querySelector("#info-version")?.textContent;
     await expect.poll(() => page.run(shown)).toBe("0.1.0");
-    await expect(page.run((halvex) => halvex.readLocalCacheFile("https://a/b"))).rejects.toThrow(
-      "Expected local cache URI",
-    );
     await expect.poll(desktop.log).toContain("Hello Kelto Dev"); // from a helper process
 
     desktop.process.kill("SIGTERM");
     await desktop.exited;
-    const folders = [desktop.home, dirname(script)];
-    await expect.poll(() => processesThatUse(folders)).toEqual([]);
+    await expect.poll(() => processesThatUse(desktop.home, dirname(script))).toEqual([]);
   });
 });

@@ -8,7 +8,13 @@ import { startUpdateServer } from "../src/platform/testing/update-server.ts";
 import { startEntryPage } from "./product/entry-page.ts";
 import { createRemotePage } from "./product/remote-page.ts";
 import { startProduct } from "./product/server.ts";
-import { buildForTests, type RunningDesktop, startDesktop } from "./testing/running-desktop.ts";
+import {
+  buildForTests,
+  killProcessesThatUse,
+  processesThatUse,
+  type RunningDesktop,
+  startDesktop,
+} from "./testing/running-desktop.ts";
 
 const page = createRemotePage();
 const product = await startProduct({ port: 0, remote: page });
@@ -32,7 +38,7 @@ beforeEach(() => {
   offer(oldScript, "1.0.0");
 });
 afterEach(async () => {
-  await expect.poll(browsers, POLL).toEqual([]); // else their page would take the next test's questions
+  await expect.poll(() => processesThatUse(home), POLL).toEqual([]); // else their page would take the next test's questions
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
 
@@ -57,20 +63,11 @@ function offer(script: string, version: string) {
   server.answers.set("/feed.json", signed);
 }
 
-function processes(): { readonly pid: number; readonly words: readonly string[] }[] {
-  return globSync("/proc/[0-9]*/cmdline").flatMap((file) => {
-    try {
-      const words = readFileSync(file, "utf8").split("\0").slice(0, -1);
-      return [{ pid: Number(file.split("/")[2]), words }];
-    } catch {
-      return []; // it has just ended
-    }
-  });
-}
 /** The main processes of both versions. */
 const running = () =>
-  processes().filter(({ words }) => words[1] === oldScript || words[1] === newScript);
-const browsers = () => processes().filter(({ words }) => words.some((word) => word.includes(home)));
+  processesThatUse(oldScript, newScript).filter(
+    ({ words }) => words[1] === oldScript || words[1] === newScript,
+  );
 
 function start(...args: readonly string[]): RunningDesktop {
   const desktop = startDesktop({
@@ -87,7 +84,7 @@ function start(...args: readonly string[]): RunningDesktop {
   return {
     ...desktop,
     async [Symbol.asyncDispose]() {
-      for (const { pid } of running()) process.kill(pid, "SIGKILL"); // also what was started again
+      killProcessesThatUse(oldScript, newScript); // also what was started again
       await desktop[Symbol.asyncDispose]();
     },
   };
@@ -143,7 +140,9 @@ describe.runIf(process.platform === "linux")("an update", { timeout: 120_000 }, 
     offer(newScript, "2.0.0");
     await expect.poll(check, POLL).toMatchObject({ status: "downloaded" });
     await page.run((halvex) => halvex.deferUpdate());
-    const window = browsers().find(({ words }) => words.includes("--remote-debugging-pipe"));
+    const window = processesThatUse(home).find(({ words }) =>
+      words.includes("--remote-debugging-pipe"),
+    );
     process.kill(window!.pid, "SIGTERM"); // as if the user closed it
     expect(await desktop.exited).toBe(0);
     expect(readFileSync(image, "utf8")).toBe(imageOf(newScript));

@@ -18,7 +18,12 @@ import { startEntryPage } from "../../dev/product/entry-page.ts";
 import { createRemotePage } from "../../dev/product/remote-page.ts";
 import { startProduct } from "../../dev/product/server.ts";
 import { signInRoute } from "../../dev/product/sign-in.ts";
-import { buildForTests, startDesktop } from "../../dev/testing/running-desktop.ts";
+import {
+  buildForTests,
+  killProcessesThatUse,
+  processesThatUse,
+  startDesktop,
+} from "../../dev/testing/running-desktop.ts";
 import { startIntake } from "./testing/intake.ts";
 
 const page = createRemotePage();
@@ -42,7 +47,7 @@ beforeEach(() => {
   writeFileSync(join(home, "bin/xdg-open"), note, { mode: 0o755 });
 });
 afterEach(async () => {
-  for (const pid of processes()) process.kill(pid, "SIGKILL");
+  killProcessesThatUse(home, dirname(script));
   await expect.poll(processes, POLL).toEqual([]);
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
@@ -62,17 +67,7 @@ const closeWindow = ({ process: { pid } }: ReturnType<typeof launch>) => {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8");
   for (const child of children.split(" ").filter(Boolean)) process.kill(Number(child));
 };
-/** All that were started with this home. Browsers overwrite their environment, but name their profile. */
-const processes = () =>
-  globSync("/proc/[0-9]*").flatMap((folder) => {
-    try {
-      const read = (name: string) => readFileSync(join(folder, name), "utf8");
-      const isOurs = read("environ").includes(`HOME=${home}\0`) || read("cmdline").includes(home);
-      return isOurs ? [Number(folder.slice("/proc/".length))] : [];
-    } catch {
-      return []; // it has just ended
-    }
-  });
+const processes = () => processesThatUse(home, dirname(script));
 const opened = () => readFileSync(join(home, "opened"), "utf8").split("\n").filter(Boolean);
 const userData = () => dirname(globSync(join(home, ".config/*/window-state.json"))[0]!);
 const navigationLog = () => readFileSync(join(userData(), "desktop-navigation.log"), "utf8");

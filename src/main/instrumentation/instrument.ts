@@ -6,10 +6,10 @@ import { join } from "node:path";
 import { format } from "node:util";
 import { buildSettings } from "../../contract/build-settings.ts";
 import type { App } from "../../platform/desktop.ts";
-import { startCrashReports } from "./crash-reports.ts";
-import { copyConsoleToFile } from "./file-log.ts";
 import { cutUrlParameters } from "../sign-in/auth-summaries.ts";
 import { desktopWorktreeSlug } from "../worktree-slug.ts";
+import { startCrashReports } from "./crash-reports.ts";
+import { copyConsoleToFile } from "./file-log.ts";
 
 /** Nothing may ask for the application's name or folders before. */
 export async function startInstrumentation(app: App, checkout: string): Promise<void> {

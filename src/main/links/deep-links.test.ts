@@ -3,15 +3,15 @@ import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
+import type { ShellState } from "../shell-state.ts";
+import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
+import { createMainWindow } from "../window/window.ts";
 import {
   authCallbackAppUrl,
   callbackDeepLinkAppUrl,
   chatDeepLinkAppUrl,
 } from "./deep-link-urls.ts";
 import { handleDeepLink, registerAuthCallback } from "./deep-links.ts";
-import type { ShellState } from "../shell-state.ts";
-import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
-import { createMainWindow } from "../window/window.ts";
 
 const APP = "https://app.kelto.example";
 const SIGN_IN = "halvex://auth-callback?version=1&action=sign-in&ticket=s3cret";

@@ -4,15 +4,15 @@ import { AuthCallbackPayload } from "../../contract/desktop-contract/auth-callba
 import { captureAuthCallbackConsumed } from "../instrumentation/analytics.ts";
 import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
 import { addBreadcrumb, reportMessage } from "../instrumentation/crash-reports.ts";
+import { appendNavigationLog } from "../window/navigation-log.ts";
+import type { ShellState } from "../shell-state.ts";
+import { currentAppOrigin, loadPage } from "../window/window-navigation.ts";
 import { dispatchDeepLink } from "./deep-link-protocols.ts";
 import {
   authCallbackAppUrl,
   callbackDeepLinkAppUrl,
   chatDeepLinkAppUrl,
 } from "./deep-link-urls.ts";
-import { appendNavigationLog } from "../window/navigation-log.ts";
-import type { ShellState } from "../shell-state.ts";
-import { currentAppOrigin, loadPage } from "../window/window-navigation.ts";
 
 /** A ticket works once, and some browsers hand the same link over twice. */
 const DUPLICATE_MS = 120_000;

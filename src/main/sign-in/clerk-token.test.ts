@@ -3,9 +3,9 @@ import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
-import { requestClerkTokenFromWindow } from "./clerk-token.ts";
 import type { ShellState } from "../shell-state.ts";
 import { createTestShell } from "../testing/scripted-shell.ts";
+import { requestClerkTokenFromWindow } from "./clerk-token.ts";
 
 const ANSWER = "desktop:clerk-token-response";
 let desktop: ScriptedDesktop;

@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
+import { createTestShell } from "../testing/scripted-shell.ts";
 import {
   clearFreshDesktopAuthAfterSignIn,
   consumeFreshDesktopAuthRequired,
   setFreshDesktopAuthInProgress,
 } from "./fresh-auth.ts";
-import { createTestShell } from "../testing/scripted-shell.ts";
 
 it("asks for a fresh sign-in, across restarts, until the person has signed in", () => {
   using desktop = createScriptedDesktop();

@@ -3,6 +3,7 @@ import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { AppWindow } from "../../platform/desktop.ts";
 import { decideAuthEntryRedirect, type AuthEntryDecision } from "../sign-in/auth-handoff.ts";
 import { cutUrlParameters, summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
+import type { ShellState } from "../shell-state.ts";
 import { appendNavigationLog, logAuthCookies } from "./navigation-log.ts";
 import {
   decideNavigation,
@@ -12,7 +13,6 @@ import {
   mayOpenExternally,
   type NavigationDecision,
 } from "./navigation-policy.ts";
-import type { ShellState } from "../shell-state.ts";
 import { updateWindowState } from "./window-state.ts";
 
 const ORG_SWITCH_MS = 30_000;

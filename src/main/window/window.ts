@@ -10,11 +10,11 @@ import {
   summarizeAuthRequest,
   summarizeUrlForLog,
 } from "../sign-in/auth-summaries.ts";
+import type { ShellState, StartupNavigationSource } from "../shell-state.ts";
 import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
 import { appendNavigationLog, logAuthCookies } from "./navigation-log.ts";
 import { isRestorableLastUrl } from "./navigation-policy.ts";
-import type { ShellState, StartupNavigationSource } from "../shell-state.ts";
 import { guardNavigation, loadPage } from "./window-navigation.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";
 
