@@ -10,7 +10,11 @@ export function createPortPair(): readonly [Port, Port] {
 
 function asPort(port: MessagePort): Port {
   const listeners = new Listeners<{ message: unknown; close: void }>();
-  port.on("close", () => listeners.emit("close", undefined));
+  let isClosed = false;
+  port.on("close", () => {
+    isClosed = true;
+    listeners.emit("close", undefined);
+  });
   return {
     postMessage: (value) => port.postMessage(value),
     start() {
@@ -19,7 +23,11 @@ function asPort(port: MessagePort): Port {
       port.unref(); // an open port alone keeps no process alive
     },
     close: () => port.close(),
-    on: (event: "message" | "close", listener: (value: unknown) => void) =>
-      listeners.on(event, listener),
+    on(event: "message" | "close", listener: (value: unknown) => void) {
+      const stop = listeners.on(event, listener);
+      // A port can end while it waits for the process or page that is to get it.
+      if (event === "close" && isClosed) queueMicrotask(() => listener(undefined));
+      return stop;
+    },
   };
 }

@@ -76,6 +76,17 @@ describe("a helper process", () => {
     expect(await nextMessage()).toBe("other closed");
   });
 
+  it("hears of the end of a port that was closed before it got it", async () => {
+    const { helper, next } = start(`
+      parent.on("message", ({ ports: [port] }) => port.on("close", () => parent.postMessage("closed")));`);
+    const [port, given] = createPortPair();
+    const closed = new Promise<void>((resolve) => given.on("close", resolve));
+    port.close();
+    await closed;
+    helper.postMessage("take this", [given]);
+    expect(await next()).toBe("closed");
+  });
+
   it("closes its ports when it dies, and refuses new ones", async () => {
     const { helper, exited } = start(`parent.on("message", () => {});`);
     const [port, given] = createPortPair();
