@@ -87,6 +87,10 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
           channel,
         );
       expect(await failure("fail")).toBe("no such thing");
+      const unsendable = await test.inPage(page, (bridge) =>
+        bridge.invoke("give", () => {}).catch((error: Error) => error.message),
+      );
+      expect(unsendable).toBe("A function cannot be sent");
       for (const stop of stops) stop();
       expect(await failure("give")).toBe('Nothing answers on the channel "give"');
     });

@@ -108,7 +108,7 @@ export function createScriptedPage(options: ScriptedPageOptions): {
     channels.serve(link, () => ({ page, ...(frame && { frame }) }));
     return {
       pageArguments,
-      invoke(channel, ...values) {
+      async invoke(channel, ...values) {
         const outcome = Promise.withResolvers<unknown>();
         const reply: Letter["reply"] = ([kind], answer) => {
           const [value] = copyValues(answer);

@@ -120,7 +120,7 @@ export function startBridgeWorld(
 
   const pageBridge: PageBridge = {
     pageArguments: settings.pageArguments,
-    invoke: (channel, ...values) => call("call", values, channel),
+    invoke: async (channel, ...values) => call("call", values, channel),
     send: (channel, ...values) => send(["send", channel], values),
     on: (channel, listener) => {
       const entry = { call: listener }; // the same function may listen twice
