@@ -15,7 +15,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 /** Runs a process that starts as the application does and then does what the test says. */
 async function runMainProcess(
   program: string,
-  options: { isPackaged: boolean; dsn?: string; logs?: string },
+  options: { isPackaged: boolean; dsn?: string; logs?: string; losesTerminal?: boolean },
 ) {
   const settings = {
     isPackaged: options.isPackaged,
@@ -35,8 +35,9 @@ async function runMainProcess(
     ${program}`,
   );
   const child = spawn(process.execPath, [script], { stdio: ["ignore", "pipe", "pipe"] });
+  if (options.losesTerminal) child.stdout.destroy();
   const [stdout, stderr, code] = await Promise.all([
-    text(child.stdout),
+    options.losesTerminal ? "" : text(child.stdout),
     text(child.stderr),
     new Promise((resolve) => child.on("exit", resolve)),
   ]);
@@ -162,6 +163,15 @@ describe("a development build", () => {
     expect(log).toContain("Unhandled rejection: Error: nobody waits");
     expect(log).toContain("Uncaught exception: Error: the end");
     expect(intake.requests).toEqual([]);
+  });
+
+  it("goes on without the terminal that started it", async () => {
+    const { code, log } = await runMainProcess(
+      `await new Promise(setImmediate); console.log("still here");`,
+      { isPackaged: false, losesTerminal: true },
+    );
+    expect(log).toContain("still here");
+    expect(code).toBe(0);
   });
 
   it("begins a new log when the old one has become long", async () => {

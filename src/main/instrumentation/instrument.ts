@@ -15,6 +15,8 @@ import { copyConsoleToFile } from "./file-log.ts";
 export async function startInstrumentation(app: App, checkout: string): Promise<void> {
   app.setName(app.isPackaged ? "Kelto" : `Kelto Dev ${desktopWorktreeSlug(checkout)}`);
   const log = copyConsoleToFile(join(app.folders.logs, "main.log"));
+  // Who started the application may close its terminal, or what reads its output may end.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
   // Without it, a rejection that nobody handles would end the process, unless the crash reports run.
   process.on("unhandledRejection", (reason) => {
     console.error("[main] Unhandled rejection:", describe(reason));
