@@ -3,6 +3,7 @@
  * and then everything that can follow it. A part that fails, takes long or is not built yet never holds up
  * the window.
  */
+import { setTimeout as delay } from "node:timers/promises";
 import { initDesktopAnalytics } from "./instrumentation/analytics.ts";
 import { findDeepLinkArgument, handleDeepLink } from "./links/deep-links.ts";
 import { buildApplicationMenuTemplate } from "./window/menus.ts";
@@ -11,6 +12,9 @@ import type { ShellState } from "./shell-state.ts";
 import { registerDesktopProtocol } from "./links/url-scheme.ts";
 import { installWebSecurityPolicy } from "./window/web-security.ts";
 import { createMainWindow, showMainWindow } from "./window/window.ts";
+
+/** So long the other parts of the application wait for a page. */
+const FIRST_PAGE_MS = 1_000;
 
 export async function startUp(shell: ShellState, launch: LaunchGuardDecision): Promise<void> {
   const { desktop, settings, services } = shell;
@@ -41,9 +45,15 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
     ...startHost,
   });
   createMainWindow(shell);
+  app.on("activated", () => {
+    if (shell.mainWindow === undefined) showMainWindow(shell);
+  });
+  const isShown = new Promise<void>((resolve) => shell.mainWindow?.on("readyToShow", resolve));
   await app.whenReady();
+  // What follows starts many processes, which would take the processor from the browser.
+  await Promise.race([isShown, delay(FIRST_PAGE_MS)]);
 
-  void registerDesktopProtocol(shell); // starts several commands, so the browser comes first
+  void registerDesktopProtocol(shell);
   await startPart(services.builtInPlugin, {
     name: "built-in plugin",
     failure: "[main] Failed to install bundled DCP plugins:",
@@ -70,9 +80,6 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
     start: (updater) => startUpdater(updater, launch),
   });
   if (!isPackaged) desktop.registerShortcut("CommandOrControl+Shift+L", () => testAgent(shell));
-  app.on("activated", () => {
-    if (shell.mainWindow === undefined) showMainWindow(shell);
-  });
 }
 
 /** Never fails. */
