@@ -40,7 +40,10 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
   const ready = Promise.withResolvers<void>();
   ready.promise.catch(() => {}); // whoever waits for it hears of the failure
   const quitOrder = createQuitOrder(listeners, {
-    closeWindows: parts.closeWindows,
+    closeWindows: () => {
+      hasQuit = true;
+      return parts.closeWindows();
+    },
     end: () => {
       parts.finish();
       process.exit(0);
@@ -51,6 +54,7 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
   let name: string | undefined;
   let ownFolders: Pick<App["folders"], "userData" | "logs"> | undefined;
   let willRelaunch = false;
+  let hasQuit = false;
 
   const nameNow = () => {
     if (name === undefined) throw new Error("The application has no name yet");
@@ -89,7 +93,15 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
       });
       if (isHolder) {
         quitOnSignals();
-        parts.start().then(() => ready.resolve(), ready.reject);
+        // Once it quits, nothing more may start, and a browser that was stopped meanwhile is no failure.
+        parts.start().then(
+          () => {
+            if (!hasQuit) ready.resolve();
+          },
+          (error: unknown) => {
+            if (!hasQuit) ready.reject(error);
+          },
+        );
       }
       return isHolder;
     },

@@ -111,6 +111,22 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
     await expect.poll(processesOfTest, POLL).toEqual([]);
   });
 
+  it("is never ready when it quits while it starts", async () => {
+    const { heard, exited } = start(`
+      let finalizers;
+      app.on("quitting", (event) => {
+        if (finalizers) return;
+        event.cancel();
+        finalizers = setTimeout(() => app.quit(), 300); // time enough to be ready by mistake
+      });
+      app.claimSingleInstance();
+      app.quit();
+      await app.whenReady();
+      console.error("ready");`);
+    expect(await exited).toBe(0);
+    expect(heard).toEqual([]);
+  });
+
   it("leaves nothing behind when it is killed, and starts again at once", async () => {
     const body = `
       app.claimSingleInstance();
