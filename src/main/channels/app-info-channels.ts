@@ -9,9 +9,9 @@ import {
   consumeFreshDesktopAuthRequired,
   setFreshDesktopAuthInProgress,
 } from "../sign-in/fresh-auth.ts";
-import { handleRequest, hearMessage, NoPayload } from "./page-channels.ts";
 import type { ShellState } from "../shell-state.ts";
 import { beginOrgSwitchWindow, openExternalIfAllowed } from "../window/window-navigation.ts";
+import { handleRequest, hearMessage, NoPayload } from "./page-channels.ts";
 
 export function registerAppInfoChannels(shell: ShellState): void {
   const { pageChannels } = shell.desktop;
