@@ -200,6 +200,10 @@ describe("ports to the page", () => {
 
   it.each([
     { way: "the page closes it", end: () => runInPage(window, "(await taken).port.close()") },
+    {
+      way: "the page posts more than anybody needs",
+      end: () => runInPage(window, "(await taken).port.postMessage(new Uint8Array(2 ** 26 + 1))"),
+    },
     { way: "the page loads another document", end: () => window.page.load(`${test.site}/next`) },
     {
       way: "the page's process dies",

@@ -35,8 +35,12 @@ export function startBridgeWorld(
   let lastCall = 0;
   let lastLetter: Promise<void> | undefined; // while its bytes, or those of one before, are on their way
 
+  const LONGEST_LETTER = 2 ** 26; // a page must not fill the main process's memory
+
   const send = (head: readonly unknown[], values: readonly unknown[]) => {
     const { text, bytes } = pack(values);
+    const size = bytes.reduce((sum, piece) => sum + piece.length, text.length);
+    if (size > LONGEST_LETTER) throw new Error("This is too large for the desktop");
     toMain(
       `${JSON.stringify([documentId, bytes.map((piece) => piece.toBase64()), ...head])}\n${text}`,
     );
@@ -70,11 +74,18 @@ export function startBridgeWorld(
     port: ([channel, id]: [string, number], values) => {
       const { port1, port2 } = new MessageChannel();
       ports.set(id, port1);
-      port1.addEventListener("message", ({ data }) => send(["portMessage", id], [data]));
-      port1.addEventListener("close", () => {
-        ports.delete(id);
-        send(["portClosed", id], []);
+      const end = () => {
+        if (ports.delete(id)) send(["portClosed", id], []);
+      };
+      port1.addEventListener("message", ({ data }) => {
+        try {
+          send(["portMessage", id], [data]);
+        } catch {
+          port1.close(); // tells only the page
+          end();
+        }
       });
+      port1.addEventListener("close", end);
       port1.start();
       deliver(channel, { values, ports: [port2] });
     },
