@@ -3,6 +3,8 @@
  * Every sender that speaks the wire without the RPC framework reads replies here, so that a
  * failure has the same reason everywhere; each of them puts its own words around the reason.
  */
+import { isPlainRecord } from "../../shared/untyped-values.ts";
+
 export type RpcReplyOutcome =
   | { readonly ok: true; readonly value: unknown }
   | { readonly ok: false; readonly reason: string };
@@ -11,29 +13,29 @@ export function readRpcReply(reply: unknown, requestId: string): RpcReplyOutcome
   if (!Array.isArray(reply)) {
     return { ok: false, reason: "unrecognized response envelope" };
   }
-  const response = reply.find((part) => isJsonObject(part) && part["requestId"] === requestId);
+  const response = reply.find((part) => isPlainRecord(part) && part["requestId"] === requestId);
   if (response === undefined) {
     return { ok: false, reason: `missing response for ${requestId}` };
   }
   const { _tag, exit } = response;
-  return _tag === "Exit" && isJsonObject(exit) && exit["_tag"] === "Success"
+  return _tag === "Exit" && isPlainRecord(exit) && exit["_tag"] === "Success"
     ? { ok: true, value: exit["value"] }
     : { ok: false, reason: rpcExitFailureText(response) };
 }
 
 /** Why a response record holds no success. A failure beside another cause is not looked for. */
 export function rpcExitFailureText(response: unknown): string {
-  if (!isJsonObject(response)) return "unknown failure";
+  if (!isPlainRecord(response)) return "unknown failure";
   if (response["_tag"] === "Defect") return "unexpected server defect";
 
   const exit = response["exit"];
-  if (!isJsonObject(exit) || exit["_tag"] !== "Failure") return "unknown failure";
+  if (!isPlainRecord(exit) || exit["_tag"] !== "Failure") return "unknown failure";
 
   const cause = exit["cause"];
-  if (!isJsonObject(cause)) return "unknown failure";
+  if (!isPlainRecord(cause)) return "unknown failure";
   if (cause["_tag"] === "Fail") {
     const error = cause["error"];
-    return isJsonObject(error) && typeof error["message"] === "string"
+    return isPlainRecord(error) && typeof error["message"] === "string"
       ? error["message"]
       : "unknown failure";
   }
@@ -41,7 +43,7 @@ export function rpcExitFailureText(response: unknown): string {
 }
 
 export function isInterruptOnlyCause(cause: unknown): boolean {
-  if (!isJsonObject(cause)) return false;
+  if (!isPlainRecord(cause)) return false;
   const { _tag, left, right } = cause;
   if (_tag === "Parallel" || _tag === "Sequential") {
     return isInterruptOnlyCause(left) && isInterruptOnlyCause(right);
@@ -55,8 +57,4 @@ export function isInterruptOnlyCause(cause: unknown): boolean {
  */
 export function replyExcerpt(body: string, maxLength: number, token: string): string {
   return (token === "" ? body : body.replaceAll(token, "[token]")).slice(0, maxLength);
-}
-
-function isJsonObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
