@@ -1,5 +1,6 @@
 /** What an agent is created with: its runtime, its preset, and the context and skills that were asked for. */
 import { Schema } from "effect";
+import { MODEL_SELECTION_SOURCES } from "../../shared/agent-vocabularies.ts";
 import { AgentAudience, AgentPlanMode } from "./agents.ts";
 import { AnyJson, list, optional } from "./fields.ts";
 
@@ -7,13 +8,7 @@ export const AgentRuntimeType = Schema.Literal("cli-agent", "local-agent", "code
 export type AgentRuntimeType = typeof AgentRuntimeType.Type;
 
 /** Who chose the runtime. */
-export const RuntimeRequestSource = Schema.Literal(
-  "explicit_user_selection",
-  "policy_default",
-  "preset_default",
-  "inherited_runtime",
-  "legacy_hint",
-);
+export const RuntimeRequestSource = Schema.Literal(...MODEL_SELECTION_SOURCES);
 export type RuntimeRequestSource = typeof RuntimeRequestSource.Type;
 
 export const AgentContextItemType = Schema.Literal(
