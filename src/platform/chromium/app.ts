@@ -56,10 +56,6 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
   let willRelaunch = false;
   let hasQuit = false;
 
-  const nameNow = () => {
-    if (name === undefined) throw new Error("The application has no name yet");
-    return name;
-  };
   const command = startCommand();
 
   const app: ChromiumApp = {
@@ -67,13 +63,14 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
       name = value;
     },
     get name() {
-      return nameNow();
+      if (name === undefined) throw new Error("The application has no name yet");
+      return name;
     },
     version: installation.version,
     isPackaged: installation.isPackaged,
     get folders() {
       return {
-        ...(ownFolders ??= writableFolders(nameNow())),
+        ...(ownFolders ??= writableFolders(app.name)),
         application: installation.applicationFolder,
         resources: installation.resourcesFolder,
       };
