@@ -1,5 +1,5 @@
 /** The helper's side of its channel to the main process. For entry files of helpers. */
-import type { ParentChannel } from "./desktop.ts";
+import type { ParentChannel, ParentMessage } from "./desktop.ts";
 import { Listeners } from "./listeners.ts";
 import { isHandover, PortRelay } from "./port-relay.ts";
 import { createPortPair } from "./ports.ts";
@@ -16,7 +16,7 @@ export function parentChannel(): ParentChannel | undefined {
 }
 
 function open(): ParentChannel {
-  const listeners = new Listeners<{ message: Parameters<MessageListener>[0] }>();
+  const listeners = new Listeners<{ message: ParentMessage }>();
   const send = (message: unknown) => void process.send?.(message, undefined, undefined, () => {});
   const relay = new PortRelay(send);
   // Not process.exit(): a busy isolate can hold it up.
@@ -41,5 +41,3 @@ function open(): ParentChannel {
     },
   };
 }
-
-type MessageListener = Parameters<ParentChannel["on"]>[1];

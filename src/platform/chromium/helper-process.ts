@@ -1,7 +1,7 @@
 /** Helper processes: forked Node.js processes with the environment they are given and no more. */
 import { fork } from "node:child_process";
 import { constants } from "node:os";
-import type { HelperOptions, HelperProcess, Port } from "../desktop.ts";
+import type { HelperEvents, HelperOptions, HelperProcess, Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { type Handover, PortRelay } from "../port-relay.ts";
 
@@ -16,13 +16,6 @@ const ABORTED = ["SIGABRT", "SIGTRAP", "SIGILL"].map(
 const LONGEST_REPORT = 65_536;
 const UNTRUSTED = ["--no-node-snapshot", "--permission", "--allow-addons", "--allow-fs-read=*"];
 
-interface Events {
-  spawn: void;
-  message: unknown;
-  fatalError: { type: string; location: string; report: string };
-  exit: number; // the last event
-}
-
 export function startHelper(options: HelperOptions): HelperProcess {
   const child = fork(options.script, [], {
     serialization: "advanced", // bytes, dates and undefined survive
@@ -33,7 +26,7 @@ export function startHelper(options: HelperOptions): HelperProcess {
       ...(options.runsUntrustedScripts === true ? UNTRUSTED : []),
     ],
   });
-  const listeners = new Listeners<Events>();
+  const listeners = new Listeners<HelperEvents>();
   // Sending to a process that has ended is no failure: its end is an event.
   const send = (message: unknown) => void child.send(message as object, () => {});
   const relay = new PortRelay(send);
@@ -84,7 +77,7 @@ export function startHelper(options: HelperOptions): HelperProcess {
       startReceiving();
     },
     kill: () => void child.kill("SIGKILL"),
-    on<E extends keyof Events>(event: E, listener: (value: Events[E]) => void) {
+    on(event, listener) {
       if (event === "message") startReceiving();
       return listeners.on(event, listener);
     },

@@ -1,6 +1,13 @@
 /** A function of the test in place of a helper process. */
 import { PassThrough } from "node:stream";
-import type { HelperOptions, HelperProcess, ParentChannel, Port } from "../desktop.ts";
+import type {
+  HelperEvents,
+  HelperOptions,
+  HelperProcess,
+  ParentChannel,
+  ParentMessage,
+  Port,
+} from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 
 /** What the function finds, as a helper's entry file would. */
@@ -10,7 +17,7 @@ export interface ScriptedHelper {
   readonly stdout: PassThrough;
   readonly stderr: PassThrough;
   readonly exit: (code: number) => void;
-  readonly abort: (error: { type: string; location: string; report: string }) => void;
+  readonly abort: (error: HelperEvents["fatalError"]) => void;
 }
 export type HelperProgram = (helper: ScriptedHelper) => void;
 
@@ -20,7 +27,7 @@ let lastPid = 4_200_000; // above those of real processes
 
 export function startScriptedHelper(options: HelperOptions, program: HelperProgram): HelperProcess {
   const outside = new Listeners<HelperEvents>();
-  const inside = new Listeners<{ message: { data: unknown; ports: readonly Port[] } }>();
+  const inside = new Listeners<{ message: ParentMessage }>();
   const [stdout, stderr] = [new PassThrough(), new PassThrough()];
   const ports: Port[] = [];
   let hasEnded = false;
@@ -63,14 +70,6 @@ export function startScriptedHelper(options: HelperOptions, program: HelperProgr
       else queueMicrotask(() => inside.emit("message", message));
     },
     kill: () => end(KILLED),
-    on: <E extends keyof HelperEvents>(event: E, listener: (value: HelperEvents[E]) => void) =>
-      outside.on(event, listener),
+    on: (event, listener) => outside.on(event, listener),
   };
-}
-
-interface HelperEvents {
-  spawn: void;
-  message: unknown;
-  fatalError: { type: string; location: string; report: string };
-  exit: number;
 }

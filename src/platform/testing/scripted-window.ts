@@ -1,6 +1,6 @@
 /** Windows without a browser: a test moves and closes them as their user does. */
 import type { PageCalls } from "../chromium/page-channels.ts";
-import type { AppWindow, Bounds, WindowOptions, Windows } from "../desktop.ts";
+import type { AppWindow, Bounds, WindowEvent, WindowOptions, Windows } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { createScriptedPage, type AddressBehaviour, type ScriptedPage } from "./scripted-page.ts";
 
@@ -46,9 +46,7 @@ function openWindow(
   channels: PageCalls,
   addresses: ReadonlyMap<string, AddressBehaviour>,
 ): ScriptedWindow {
-  const events = new Listeners<
-    Record<"readyToShow" | "moved" | "resized" | "closing" | "closed", void>
-  >();
+  const events = new Listeners<Record<WindowEvent, void>>();
   const { page, close } = createScriptedPage({
     channels,
     addresses,
