@@ -2,16 +2,11 @@
  * Makes this installation the system's handler for links of its own scheme. Development builds do so anew
  * at every start, so that links open the checkout that was started last.
  */
-import { execFile } from "node:child_process";
-import { mkdir, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
-import { promisify } from "node:util";
+import { installLinkHandler } from "../../platform/desktop-entries.ts";
 import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
-
-const run = promisify(execFile);
-const COMMAND_MS = 10_000;
 
 export class LinuxDevProtocolRegistrationError extends Error {
   readonly _tag = "LinuxDevProtocolRegistrationError";
@@ -86,12 +81,7 @@ export async function registerLinuxDevProtocolHandler({
   if (relative(applicationsFolder, desktopFilePath) !== desktopFileName) {
     throw refusal("desktop protocol file escaped the applications directory");
   }
-  await mkdir(applicationsFolder, { recursive: true, mode: 0o755 });
-  await writeFile(desktopFilePath, content, { mode: 0o644 });
-  const options = { timeout: COMMAND_MS };
-  // Not every system has this command, and none needs it to find the handler.
-  await run("update-desktop-database", [applicationsFolder], options).catch(() => {});
-  await run("xdg-mime", ["default", desktopFileName, `x-scheme-handler/${scheme}`], options);
+  await installLinkHandler(desktopFilePath, content, scheme);
   return { desktopFileName, desktopFilePath };
 }
 

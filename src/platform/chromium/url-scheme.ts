@@ -7,9 +7,7 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-
-const run = promisify(execFile);
-const COMMAND_MS = 10_000;
+import { installLinkHandler, updateDesktopDatabase } from "../desktop-entries.ts";
 
 export interface LinkHandler {
   readonly applicationName: string;
@@ -24,14 +22,8 @@ export async function registerUrlScheme(handler: LinkHandler): Promise<void> {
     throw new Error(`This is no URL scheme: ${handler.scheme}`);
   }
   const file = handlerFile(handler);
-  mkdirSync(dirname(file), { recursive: true });
-  if (process.platform === "darwin") return registerLauncher(file, handler);
-  writeFileSync(file, desktopEntry(handler));
-  await updateDatabase(dirname(file));
-  const entry = file.slice(dirname(file).length + 1);
-  await run("xdg-mime", ["default", entry, `x-scheme-handler/${handler.scheme}`], {
-    timeout: COMMAND_MS,
-  });
+  if (process.platform === "darwin") await registerLauncher(file, handler);
+  else await installLinkHandler(file, desktopEntry(handler), handler.scheme);
 }
 
 /** Other applications that handle the scheme stay. */
@@ -40,7 +32,7 @@ export async function unregisterUrlScheme(
 ): Promise<void> {
   const file = handlerFile(handler);
   rmSync(file, { recursive: true, force: true });
-  if (process.platform !== "darwin") await updateDatabase(dirname(file));
+  if (process.platform !== "darwin") await updateDesktopDatabase(dirname(file));
 }
 
 function handlerFile({ applicationName, scheme }: Pick<LinkHandler, "applicationName" | "scheme">) {
@@ -49,10 +41,6 @@ function handlerFile({ applicationName, scheme }: Pick<LinkHandler, "application
   const data = process.env["XDG_DATA_HOME"] || join(homedir(), ".local", "share");
   return join(data, "applications", `${name}.desktop`);
 }
-
-/** Not every system has the command, and none needs it to find the handler. */
-const updateDatabase = (folder: string) =>
-  run("update-desktop-database", [folder], { timeout: COMMAND_MS }).catch(() => {});
 
 function desktopEntry({ applicationName, scheme, executable, args }: LinkHandler): string {
   return `[Desktop Entry]
@@ -76,6 +64,7 @@ function quoteArgument(text: string): string {
 /** macOS hands links over as events, which only a script program can pass on as arguments. */
 async function registerLauncher(bundle: string, handler: LinkHandler): Promise<void> {
   const { scheme, executable, args } = handler;
+  mkdirSync(dirname(bundle), { recursive: true });
   const words = [executable, ...args].map((word) => `quoted form of ${JSON.stringify(word)}`);
   const source = join(tmpdir(), `${scheme}-${process.pid}.applescript`);
   writeFileSync(
@@ -85,7 +74,8 @@ async function registerLauncher(bundle: string, handler: LinkHandler): Promise<v
 end open location
 `,
   );
-  const options = { timeout: COMMAND_MS };
+  const run = promisify(execFile);
+  const options = { timeout: 10_000 };
   const types = JSON.stringify([{ CFBundleURLName: scheme, CFBundleURLSchemes: [scheme] }]);
   const info = join(bundle, "Contents", "Info.plist");
   try {
