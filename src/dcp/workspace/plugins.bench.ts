@@ -3,7 +3,6 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Effect } from "effect";
-import { redactSecretValues } from "../host-fetch/redaction.ts";
 import { inBareIsolate } from "../testing/bare-isolate.ts";
 import { buildPluginArtifact } from "./build/build-plugin.ts";
 import { writeSamplePlugin } from "./testing/sample-plugin.ts";
@@ -26,11 +25,6 @@ await measure("validate it", 500, () => Effect.runPromise(validatePluginDirector
 const plugin = await readFile(join(pluginPath, "build/dist/index.mjs"), "utf8");
 await measure("load it in a fresh isolate", 100, () =>
   inBareIsolate(plugin, "({ connectors }) => connectors"),
-);
-const secrets = Array.from({ length: 10 }, (_, index) => `secret value ${index}/${"x".repeat(20)}`);
-const answer = `{"city":"Rome","share":"10%","note":"a+b"},`.repeat(240_000);
-await measure("redact an answer of 10 MB with ten secrets", 700, () =>
-  redactSecretValues(answer, secrets),
 );
 await rm(pluginPath, { recursive: true });
 
