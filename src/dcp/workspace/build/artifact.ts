@@ -4,6 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { Effect, Schema } from "effect";
+import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { listPluginFiles, readPluginFile, readPluginTextFile } from "../plugin-files.ts";
 import { hashWorkspaceFile, sha256 } from "../workspace-json.ts";
 
@@ -29,6 +30,14 @@ export const BuildArtifactRecord = Schema.Struct({
   entrypointSha256: Schema.NonEmptyString,
 }).annotations({ identifier: "BuildArtifactRecord" });
 export type BuildArtifactRecord = typeof BuildArtifactRecord.Type;
+
+/** The manifest that a build starts from. */
+export function readSourceManifest(pluginPath: string) {
+  return Effect.flatMap(
+    readPluginTextFile(pluginPath, "manifest.json"),
+    Schema.decodeUnknown(Schema.parseJson(DcpPluginManifest)),
+  );
+}
 
 export function readBuildArtifactRecord(pluginPath: string) {
   return Effect.flatMap(

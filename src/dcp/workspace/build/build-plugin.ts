@@ -1,14 +1,13 @@
 /** Turns a plugin's folder of sources into one self-contained module and records what it was built from. */
-import { Clock, Effect, Schema } from "effect";
-import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
+import { Effect } from "effect";
 import { errorText } from "../error-text.ts";
+import { nowIso } from "../lifecycle/audit-file.ts";
 import {
   canonicalPluginRoot,
   DcpPluginPathBoundaryError,
   ensurePluginDirectory,
   findPluginPath,
   listPluginFiles,
-  readPluginTextFile,
   removePluginPath,
   resolvePluginTargetPath,
   writePluginFileAtomically,
@@ -18,6 +17,7 @@ import {
   type BuildArtifactRecord,
   computeArtifactDigests,
   ENTRYPOINT,
+  readSourceManifest,
 } from "./artifact.ts";
 import { METAFILE, runPluginBundler } from "./bundler.ts";
 import {
@@ -33,10 +33,7 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   readonly pluginPath: string;
 }) {
   const root = yield* canonicalPluginRoot(options.pluginPath);
-  const manifest = yield* Effect.flatMap(
-    readPluginTextFile(root, "manifest.json"),
-    Schema.decodeUnknown(Schema.parseJson(DcpPluginManifest)),
-  );
+  const manifest = yield* readSourceManifest(root);
   const entryPoint = yield* resolveBuildEntrypoint(root);
   yield* ensurePluginDirectory(root, "build", "dist");
   const outputFile = yield* resolvePluginTargetPath(root, ...ENTRYPOINT);
@@ -64,7 +61,7 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
     pluginId,
     pluginVersion,
     artifactVersion: digests.artifactVersion,
-    builtAt: new Date(yield* Clock.currentTimeMillis).toISOString(),
+    builtAt: yield* nowIso,
     manifestSha256: digests.manifestSha256,
     sourceSha256: digests.sourceSha256,
     entrypointSha256: digests.entrypointSha256,

@@ -3,9 +3,8 @@
  * code of the plugin runs and no host is asked. Faults become diagnostics, so that an author learns
  * of all of them at once.
  */
-import { Effect, Schema } from "effect";
-import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
-import { ENTRYPOINT } from "../build/artifact.ts";
+import { Effect } from "effect";
+import { ENTRYPOINT, readSourceManifest } from "../build/artifact.ts";
 import { SOURCE_ENTRYPOINTS } from "../build/build-plugin.ts";
 import { errorText } from "../error-text.ts";
 import { nowIso } from "../lifecycle/audit-file.ts";
@@ -43,7 +42,7 @@ export const runPluginTests = Effect.fn("dcp.runPluginTests")(function* (
 ) {
   const { pluginPath, requireBuild = true, fixtureDir } = options;
   const testedAt = yield* nowIso;
-  const read = yield* Effect.either(readManifest(pluginPath));
+  const read = yield* Effect.either(readSourceManifest(pluginPath));
   if (read._tag === "Left") {
     const diagnostic: PluginTestDiagnostic = {
       checkId: "manifest.schema",
@@ -99,13 +98,6 @@ export const runPluginTests = Effect.fn("dcp.runPluginTests")(function* (
     ),
   } satisfies PluginTestRun;
 });
-
-export function readManifest(pluginPath: string) {
-  return Effect.flatMap(
-    readPluginTextFile(pluginPath, "manifest.json"),
-    Schema.decodeUnknown(Schema.parseJson(DcpPluginManifest)),
-  );
-}
 
 /** Looks for the names that a plugin must export, without parsing the source. */
 const checkEntrypoint = Effect.fnUntraced(function* (pluginPath: string) {

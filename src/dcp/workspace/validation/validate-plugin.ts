@@ -10,6 +10,7 @@ import {
   computeArtifactDigests,
   hasSameDigests,
   readBuildArtifactRecord,
+  readSourceManifest,
 } from "../build/artifact.ts";
 import { errorText } from "../error-text.ts";
 import { checkLocalInstallCeiling } from "../install-policy.ts";
@@ -18,14 +19,14 @@ import { sha256 } from "../workspace-json.ts";
 import { scanForCredentialLeaks } from "./credential-scan.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 import { type ObservedPluginPermissions, scanPluginSources } from "./source-scan.ts";
-import { type PluginTestOptions, readManifest, runPluginTests } from "./test-run.ts";
+import { type PluginTestOptions, runPluginTests } from "./test-run.ts";
 
 /** Fails only without a readable manifest, or when a link lies among the plugin's files. */
 export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(function* (
   options: PluginTestOptions,
 ) {
   const pluginPath = yield* canonicalPluginRoot(options.pluginPath);
-  const manifest = yield* readManifest(pluginPath);
+  const manifest = yield* readSourceManifest(pluginPath);
   const testRun = yield* runPluginTests({ ...options, pluginPath });
   const [freshness, leakage, permissions] = yield* Effect.all(
     [
