@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { Effect, Schema } from "effect";
 import { runAuthoredSourceFixture } from "../../authored/authored-fixture.ts";
 import type { FixtureCheck } from "../../authored/fixture-check.ts";
+import { isJsonObject } from "../../authored/json-object.ts";
 import { DcpKnownSqlFixture, runKnownSqlFixture } from "../../authored/known-sql-fixture.ts";
 import { decodeKnownSqlSourceSpec } from "../../authored/known-sql-spec.ts";
 import type { DcpSourceDefinition, DcpTabularSchema } from "../../contract/source-definition.ts";
@@ -75,17 +76,13 @@ const observePlainFixture = Effect.fnUntraced(function* (
   const text = yield* readPluginTextFile(root, ...file);
   const recorded = yield* Schema.decodeUnknown(Schema.parseJson())(text);
   const rows = rowsOf(recorded);
-  const fields = new Set(rows.filter(isPlainObject).flatMap((row) => Object.keys(row)));
+  const fields = new Set(rows.filter(isJsonObject).flatMap((row) => Object.keys(row)));
   return observationOf(source, { fixturePath, rows, observedFields: [...fields] });
 });
 
 function rowsOf(recorded: unknown): readonly unknown[] {
-  const rows = isPlainObject(recorded) ? recorded["rows"] : recorded;
+  const rows = isJsonObject(recorded) ? recorded["rows"] : recorded;
   return Array.isArray(rows) ? rows : [];
-}
-
-function isPlainObject(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function describePlainFixture(observation: SourceFixtureObservation): PluginTestDiagnostic {

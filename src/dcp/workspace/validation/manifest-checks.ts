@@ -1,12 +1,12 @@
 /** Checks the sources that a manifest declares, and that they can be told apart and documented. */
+import { Schema } from "effect";
+import { AuthoredSourceKey } from "../../authored/spec-fields.ts";
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import type { DcpSourceDefinition } from "../../contract/source-definition.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 
 /** Specifications and recordings of a source lie in files that carry its key. */
-export function isPathSafeSourceKey(sourceKey: string): boolean {
-  return /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(sourceKey);
-}
+export const isPathSafeSourceKey: (sourceKey: string) => boolean = Schema.is(AuthoredSourceKey);
 
 export function checkSources({ sources }: DcpPluginManifest): PluginTestDiagnostic[] {
   if (sources.length === 0) {
