@@ -2,6 +2,7 @@
 import { cp, lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { Effect } from "effect";
+import { isJsonObject } from "../authored/json-object.ts";
 import type { DcpAuditEvent } from "../contract/audit-event.ts";
 import type {
   DcpVersionHistory,
@@ -111,8 +112,9 @@ const installUnderLock = Effect.fnUntraced(function* (
   const installFiles = Effect.gen(function* () {
     yield* copyDraft(root, pluginId, entrypoint);
     yield* writeInstallRecord(root, pluginId, {
-      manifest: enabled ? manifest : { ...manifest, lifecycleStatus: "disabled" },
+      manifest,
       installedAt,
+      enabled,
       entrypointSha256,
     });
     yield* cacheLocalPluginSnapshot(root, {
@@ -313,7 +315,7 @@ const authorizePluginInstall = Effect.fnUntraced(function* (root: string, plugin
 /** False when the registry holds no manifest, or one that is no JSON object. */
 function isRegistryInstallReal(root: string, pluginId: string) {
   return readPluginTextFile(registryPath(root, pluginId), "manifest.json").pipe(
-    Effect.map(isJsonObject),
+    Effect.map(holdsJsonObject),
     Effect.catchIf(
       (error) => hasErrorCode(error, "ENOENT"),
       () => Effect.succeed(false),
@@ -322,10 +324,9 @@ function isRegistryInstallReal(root: string, pluginId: string) {
   );
 }
 
-function isJsonObject(text: string): boolean {
+function holdsJsonObject(text: string): boolean {
   try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === "object" && value !== null && !Array.isArray(value);
+    return isJsonObject(JSON.parse(text));
   } catch {
     return false;
   }

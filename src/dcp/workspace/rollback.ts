@@ -109,11 +109,8 @@ const restoreLocalPluginSnapshot = Effect.fnUntraced(function* (
 ) {
   const { root } = workspace;
   const { pluginId, currentVersion: fromVersion, enabled } = existing;
-  const { entrypointSha256, pluginVersion: toVersion, validation } = snapshot;
+  const { manifest, entrypointSha256, pluginVersion: toVersion, validation } = snapshot;
   const restoredAt = yield* nowIso;
-  const manifest = enabled
-    ? snapshot.manifest
-    : { ...snapshot.manifest, lifecycleStatus: "disabled" as const };
   const folder = ["registry", pluginId];
   const restoreFiles = Effect.gen(function* () {
     yield* Effect.mapError(
@@ -131,6 +128,7 @@ const restoreLocalPluginSnapshot = Effect.fnUntraced(function* (
     yield* writeInstallRecord(root, pluginId, {
       manifest,
       installedAt: restoredAt,
+      enabled,
       entrypointSha256,
     });
     const installedEntry = { ...existing, currentVersion: toVersion, installedAt: restoredAt };

@@ -37,10 +37,12 @@ export const writeInstallRecord = Effect.fnUntraced(
     plugin: {
       readonly manifest: DcpPluginManifest;
       readonly installedAt: string;
+      readonly enabled: boolean;
       readonly entrypointSha256: string;
     },
   ) {
-    const { manifest, installedAt, entrypointSha256 } = plugin;
+    const { installedAt, enabled, entrypointSha256 } = plugin;
+    const manifest = installedManifest(plugin.manifest, enabled);
     const provenance = { ...manifest.provenance, sourceArtifactSha256: entrypointSha256 };
     const record = installRecordOf(manifest, installedAt, entrypointSha256);
     const folder = ["registry", pluginId];
@@ -77,7 +79,7 @@ export const installOrgBundleFiles = Effect.fnUntraced(function* (
       yield* writePluginFileAtomically({ pluginRoot: root, relativeSegments, data });
     }
     if (!installation.enabled) {
-      const disabled = { ...manifest, lifecycleStatus: "disabled" };
+      const disabled = installedManifest(manifest, false);
       yield* writeWorkspaceJson(root, [...folder, "manifest.json"], disabled);
     }
     const record = installRecordOf(manifest, installation.installedAt, entrypoint.sha256);
@@ -102,6 +104,11 @@ export function removePluginDirectory(
     ),
     Effect.mapError(becauseOf(PluginRemoveError, failure)),
   );
+}
+
+/** A plugin that was switched off stays so in every version. */
+function installedManifest(manifest: DcpPluginManifest, enabled: boolean): DcpPluginManifest {
+  return enabled ? manifest : { ...manifest, lifecycleStatus: "disabled" };
 }
 
 function installRecordOf(
