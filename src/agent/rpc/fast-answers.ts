@@ -6,7 +6,7 @@
 import { Schema } from "effect";
 import { CanonicalDateString, IanaTimeZone } from "../../shared/metrics/metric-values.ts";
 import { ExplorationFieldId, ExplorationLiteral, ExplorationQuery } from "./exploration-model.ts";
-import { boundedText, list, NonEmptyText, nullable, optional } from "./fields.ts";
+import { boundedText, list, NonEmptyText, nullable, optional, trimmedText } from "./fields.ts";
 
 const TimeZone = IanaTimeZone.pipe(Schema.minLength(1), Schema.maxLength(100));
 const Share = Schema.Number.pipe(Schema.between(0, 1));
@@ -19,7 +19,7 @@ export type FastAnswerRetrievalFilter = typeof FastAnswerRetrievalFilter.Type;
 
 export const FastAnswerRequest = Schema.Struct({
   version: Schema.Literal(1),
-  question: Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(1_000)),
+  question: trimmedText(1_000),
   analyticalDatabaseId: optional(Schema.UUID),
   retrievalFilter: optional(FastAnswerRetrievalFilter),
   today: CanonicalDateString,

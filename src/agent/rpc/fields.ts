@@ -27,6 +27,13 @@ export const EpochMillis = Schema.Int.pipe(Schema.between(0, 8_640_000_000_000_0
 export const boundedText = (minLength: number, maxLength: number) =>
   Schema.String.pipe(Schema.minLength(minLength), Schema.maxLength(maxLength));
 
+/** Text of 1 to `maxLength` characters; white space around it is removed when it is read. */
+export const trimmedText = (maxLength: number) =>
+  Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(maxLength));
+
+/** For `Schema.optionalWith`. Unlike a plain optional field this adds no second problem for the same value. */
+export const absent = { exact: true } as const;
+
 export const optional = madeOnce(Schema.optional);
 export const nullable = madeOnce(Schema.NullOr);
 export const list = madeOnce(Schema.Array);

@@ -11,7 +11,7 @@ import {
   MetricTimeGrainSchema,
   MetricYAxisFormatSchema,
 } from "../../shared/metrics/metric-values.ts";
-import { AnyJson, list, mapOf, nullable, optional, PositiveInt } from "./fields.ts";
+import { AnyJson, list, mapOf, nullable, optional, PositiveInt, trimmedText } from "./fields.ts";
 import {
   DecisionOptionId,
   InvestigationComparisonRequest,
@@ -22,7 +22,6 @@ import {
   InvestigationPlan,
   InvestigationPublicationContract,
   InvestigationStoredResultRequest,
-  investigationText,
   InvestigationText,
 } from "./investigation-requests.ts";
 
@@ -199,12 +198,12 @@ export type InvestigationCalculation = typeof InvestigationCalculation.Type;
 const ObservationIndexes = list(Schema.NonNegativeInt).pipe(Schema.maxItems(16));
 
 export const InvestigationBrief = Schema.Struct({
-  answer: investigationText(500),
-  implication: investigationText(300),
+  answer: trimmedText(500),
+  implication: trimmedText(300),
   findings: list(
     Schema.Struct({
-      statement: investigationText(320),
-      scope: investigationText(240),
+      statement: trimmedText(320),
+      scope: trimmedText(240),
       observationIndexes: ObservationIndexes.pipe(Schema.minItems(1)),
       calculationIndexes: list(Schema.NonNegativeInt).pipe(Schema.maxItems(8)),
     }),
@@ -214,37 +213,37 @@ export type InvestigationBrief = typeof InvestigationBrief.Type;
 
 export const InvestigationReportFinding = Schema.Struct({
   measurementIndex: Schema.NonNegativeInt,
-  title: investigationText(160),
-  explanation: investigationText(500),
-  population: investigationText(300),
-  period: investigationText(240),
-  unit: investigationText(80),
-  limitation: investigationText(400),
+  title: trimmedText(160),
+  explanation: trimmedText(500),
+  population: trimmedText(300),
+  period: trimmedText(240),
+  unit: trimmedText(80),
+  limitation: trimmedText(400),
 });
 export type InvestigationReportFinding = typeof InvestigationReportFinding.Type;
 
 export const InvestigationReport = Schema.Struct({
   format: optional(Schema.Literal("measurement")),
-  answer: investigationText(800),
+  answer: trimmedText(800),
   coverage: Schema.Literal("answered", "partial", "unanswered"),
-  scopeDifference: nullable(investigationText(500)),
+  scopeDifference: nullable(trimmedText(500)),
   unmeasuredMetrics: optional(list(InvestigationText).pipe(Schema.maxItems(10))),
-  nextAction: investigationText(300),
+  nextAction: trimmedText(300),
   findings: list(InvestigationReportFinding).pipe(Schema.minItems(1), Schema.maxItems(4)),
-  headline: optional(investigationText(600)),
+  headline: optional(trimmedText(600)),
   outcome: optional(InvestigationOutcome),
   confidence: optional(
     Schema.Struct({
       level: Schema.Literal("high", "medium", "low"),
-      reason: investigationText(300),
+      reason: trimmedText(300),
     }),
   ),
   /** Not compared with the options of the decision brief. */
   implication: optional(
     Schema.Struct({
       favors: DecisionOptionId,
-      option: investigationText(80),
-      note: investigationText(200),
+      option: trimmedText(80),
+      note: trimmedText(200),
     }),
   ),
 });

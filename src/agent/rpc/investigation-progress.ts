@@ -8,7 +8,7 @@ import {
   MetricSourceRevisionSchema,
   MetricTimeGrainSchema,
 } from "../../shared/metrics/metric-values.ts";
-import { list, nullable, optional } from "./fields.ts";
+import { list, nullable, optional, trimmedText } from "./fields.ts";
 import {
   InvestigationCalculation,
   InvestigationEvidence,
@@ -23,7 +23,6 @@ import {
   InvestigationPlan,
   InvestigationPublicationContract,
   InvestigationStoredResultRequest,
-  investigationText,
   InvestigationText,
 } from "./investigation-requests.ts";
 
@@ -62,7 +61,7 @@ export const InvestigationEvidencePlan = Schema.Struct({
   questions: list(InvestigationQuestion).pipe(Schema.minItems(1), Schema.maxItems(4)),
   nextStep: Schema.Struct({
     trigger: recorded.trigger,
-    test: investigationText(300),
+    test: trimmedText(300),
     reviewAt: nullable(Schema.String),
   }),
 });
@@ -76,12 +75,13 @@ export type ReportedInvestigationEvidencePlan = typeof ReportedInvestigationEvid
 
 export const InvestigationFollowUp = Schema.Struct({
   measurementIds: list(InvestigationText).pipe(Schema.minItems(1), Schema.maxItems(4)),
-  questions: list(
-    Schema.Struct({ question: investigationText(280), nextTest: InvestigationText }),
-  ).pipe(Schema.minItems(1), Schema.maxItems(4)),
+  questions: list(Schema.Struct({ question: trimmedText(280), nextTest: InvestigationText })).pipe(
+    Schema.minItems(1),
+    Schema.maxItems(4),
+  ),
   nextStep: Schema.Struct({
     trigger: recorded.trigger,
-    test: investigationText(300),
+    test: trimmedText(300),
     reviewAt: nullable(Schema.String),
     requestedResult: recorded.requestedResult,
   }).pipe(
@@ -196,7 +196,7 @@ export const InvestigationTestBlocker = Schema.Union(
   }),
   Schema.Struct({
     kind: Schema.Literal("test_not_prepared"),
-    unsupportedAnalysis: optional(Schema.Struct({ explanation: investigationText(600) })),
+    unsupportedAnalysis: optional(Schema.Struct({ explanation: trimmedText(600) })),
   }),
   Schema.Struct({
     kind: Schema.Literal("no_source_value", "zero_reference"),
@@ -219,7 +219,7 @@ export const InvestigationTestBlocker = Schema.Union(
     kind: Schema.Literal("attempt_failed"),
     attemptKey: InvestigationText,
     cause: InvestigationAttemptCause,
-    reviewNotes: optional(list(investigationText(300)).pipe(Schema.maxItems(3))),
+    reviewNotes: optional(list(trimmedText(300)).pipe(Schema.maxItems(3))),
   }),
 );
 export type InvestigationTestBlocker = typeof InvestigationTestBlocker.Type;

@@ -8,12 +8,9 @@ import {
   CanonicalDateString,
   MetricSourceRevisionSchema,
 } from "../../shared/metrics/metric-values.ts";
-import { list, nullable, optional, PositiveInt } from "./fields.ts";
+import { list, nullable, optional, PositiveInt, trimmedText } from "./fields.ts";
 
-/** Text of 1 to `maxLength` characters; white space around it is removed when it is read. */
-export const investigationText = (maxLength: number) =>
-  Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(maxLength));
-export const InvestigationText = investigationText(2_000).annotations({
+export const InvestigationText = trimmedText(2_000).annotations({
   identifier: "InvestigationText",
 });
 
@@ -97,9 +94,9 @@ export type InvestigationRequestedAnalysis = typeof InvestigationRequestedAnalys
 
 /** The question of a step, and how far its result answers it. */
 const answeredQuestion = {
-  question: investigationText(500),
+  question: trimmedText(500),
   coverage: Schema.Literal("answered", "partial"),
-  remainingQuestion: nullable(investigationText(500)),
+  remainingQuestion: nullable(trimmedText(500)),
 };
 
 export const InvestigationObjective = Schema.Struct({
@@ -342,10 +339,10 @@ export type DecisionOptionId = typeof DecisionOptionId.Type;
 /** The business choice that a result would move. It is written before anything is measured. */
 export const InvestigationDecisionBrief = Schema.Struct({
   /** What someone at the company can do, as a choice between the options. "Monitor" is none. */
-  choice: investigationText(200),
+  choice: trimmedText(200),
   /** The role that would make the choice. */
-  owner: investigationText(60),
-  options: list(Schema.Struct({ id: DecisionOptionId, label: investigationText(80) })).pipe(
+  owner: trimmedText(60),
+  options: list(Schema.Struct({ id: DecisionOptionId, label: trimmedText(80) })).pipe(
     Schema.minItems(2),
     Schema.maxItems(3),
   ),
@@ -365,14 +362,14 @@ export const InvestigationDecisionBrief = Schema.Struct({
       "company_context",
       "pulse",
     ),
-    ref: investigationText(200),
-    quote: investigationText(200),
+    ref: trimmedText(200),
+    quote: trimmedText(200),
   }),
   rule: list(
     Schema.Struct({
       outcome: InvestigationOutcome,
       favors: DecisionOptionId,
-      note: investigationText(200),
+      note: trimmedText(200),
     }),
   ).pipe(Schema.minItems(2), Schema.maxItems(8)),
   screenedWindow: optional(Schema.Struct({ start: CanonicalDateString, end: CanonicalDateString })),

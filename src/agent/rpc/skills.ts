@@ -3,6 +3,7 @@
  * beside them. The id of a built-in skill is also the name of its folder in the application.
  */
 import { Schema } from "effect";
+import { absent, trimmedText } from "./fields.ts";
 
 export const coreSkillIds = [
   "conversion-analysis",
@@ -147,11 +148,6 @@ export const skillIdPattern = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
 /** A person corrects these records, so every problem is named, not the first alone. */
 const everyProblem = { parseOptions: { errors: "all" } } as const;
-/** Unlike a plain optional field this one adds no second problem for the same value. */
-const absent = { exact: true } as const;
-
-const trimmedText = (maxLength: number) =>
-  Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(maxLength));
 
 const SkillId = trimmedText(64).pipe(
   Schema.pattern(skillIdPattern, {

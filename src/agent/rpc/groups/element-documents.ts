@@ -7,12 +7,10 @@ import { Schema } from "effect";
 import { JsonValue } from "../../../shared/json-value.ts";
 import { SavedResult, VersionState } from "../analysis-graph.ts";
 import { AgentCallError } from "../errors.ts";
-import { AgentId, AnyJson, list, mapOf, nullable, optional } from "../fields.ts";
+import { absent, AgentId, AnyJson, list, mapOf, nullable, optional } from "../fields.ts";
 
 /** Reaches everything nested in the record that carries it. */
 const strict = { parseOptions: { onExcessProperty: "error", errors: "all" } } as const;
-/** Unlike a plain optional field this one adds no second problem for the same value. */
-const absent = { exact: true } as const;
 
 export const ElementAttributes = mapOf(JsonValue);
 export type ElementAttributes = typeof ElementAttributes.Type;
