@@ -1,9 +1,10 @@
 /** The life of an application with a real browser. Each application here is a process of its own. */
 import { fork, type ChildProcess } from "node:child_process";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { processesThatUse } from "../../../dev/testing/running-desktop.ts";
 
 let home: string;
 const running: ChildProcess[] = [];
@@ -60,17 +61,7 @@ const until = (heard: readonly string[], message: string) =>
   expect.poll(() => heard, POLL).toContain(message);
 
 /** All that were started with the test's home, browsers and helpers included. */
-function processesOfTest(): string[] {
-  return readdirSync("/proc").filter((pid) => {
-    try {
-      return (
-        /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, "utf8").includes(`HOME=${home}\0`)
-      );
-    } catch {
-      return false; // it has just ended
-    }
-  });
-}
+const processesOfTest = () => processesThatUse(home);
 
 const HELPER = `
   const script = home + "/helper.mjs";

@@ -9,28 +9,17 @@ import { openKeyring } from "../../../dev/testing/keyring.ts";
 import type { ChromiumWindow } from "../chromium/app-window.ts";
 import { createChromiumDesktop } from "../chromium/desktop.ts";
 import type { ChromiumPage } from "../chromium/page.ts";
-import type { WindowOptions } from "../desktop.ts";
 import { describeDesktop } from "./desktop-suite.ts";
-import { createScriptedDesktop } from "./scripted-desktop.ts";
+import { createScriptedDesktop, PLAIN_WINDOW } from "./scripted-desktop.ts";
 import type { ScriptedPage } from "./scripted-page.ts";
 import type { ScriptedWindow } from "./scripted-window.ts";
-
-const windowOptions: WindowOptions = {
-  bounds: { width: 900, height: 700 },
-  minimumSize: { width: 300, height: 200 },
-  backgroundColor: "#ffffff",
-  titleBar: { hidden: false },
-  defaultFontSize: 16,
-  bridgeScript: "",
-  pageArguments: [],
-};
 
 describeDesktop("scripted", async () => {
   const desktop = createScriptedDesktop();
   return {
     desktop,
     site: "https://app.example",
-    windowOptions,
+    windowOptions: PLAIN_WINDOW,
     inPage: async (page, act, ...values) => await act((page as ScriptedPage).bridge, ...values),
     followLink: (page, url) => void (page as ScriptedPage).navigate(url),
     openNewWindow: (page, url) => (page as ScriptedPage).openWindow(url),
@@ -74,7 +63,7 @@ describeDesktop("Chromium", async () => {
   return {
     desktop,
     site: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    windowOptions: { ...windowOptions, bridgeScript },
+    windowOptions: { ...PLAIN_WINDOW, bridgeScript },
     inPage: (page, act, ...values) => {
       const text = `(...values) => (${String(act)})(pageBridge, ...values)`;
       const inBridgeWorld = Object.assign(() => {}, { toString: () => text });

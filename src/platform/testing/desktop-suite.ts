@@ -9,7 +9,8 @@
  */
 import { existsSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import type { AppWindow, Desktop, Page, PageEvents, Port, WindowOptions } from "../desktop.ts";
+import { next } from "../chromium/test-window.ts";
+import type { AppWindow, Desktop, Page, Port, WindowOptions } from "../desktop.ts";
 import type { PageBridge } from "../page-bridge.ts";
 
 export interface DesktopUnderTest {
@@ -59,7 +60,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
         false,
         false,
       ]);
-      expect(window.bounds).toMatchObject({ width: 900, height: 700 });
+      expect(window.bounds).toMatchObject(test.windowOptions.bounds);
     });
 
     it("answers calls of the page with values as they were, and knows who calls", async () => {
@@ -231,15 +232,6 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
         "quitRequested",
         "quitting",
       ]);
-    });
-  });
-}
-
-function next<E extends keyof PageEvents>(page: Page, event: E): Promise<PageEvents[E]> {
-  return new Promise((resolve) => {
-    const stop = page.on(event, (value) => {
-      stop();
-      resolve(value);
     });
   });
 }

@@ -174,7 +174,7 @@ export function createScriptedDesktop(options: ScriptedDesktopOptions = {}): Scr
   return desktop;
 }
 
-const PLAIN_WINDOW: WindowOptions = {
+export const PLAIN_WINDOW: WindowOptions = {
   bounds: { width: 1400, height: 900 },
   minimumSize: { width: 300, height: 200 },
   backgroundColor: "#ffffff",
