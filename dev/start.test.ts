@@ -31,4 +31,19 @@ describe("the application", () => {
     await desktop.exited;
     await expect.poll(() => processesThatUse(desktop.home, dirname(script))).toEqual([]);
   });
+
+  it("has its helper process anew after a restart, and leaves none when it is killed", async () => {
+    await using desktop = startDesktop({ script, env });
+    const all = () => processesThatUse(desktop.home);
+    const helpers = () => all().filter(({ words: [title] }) => title === "Kelto Greeter");
+    await expect.poll(() => helpers().length).toBe(1);
+    const before = helpers()[0]!.pid;
+    await page.run((halvex) => void halvex.restartApp());
+    await desktop.exited;
+    await expect.poll(() => helpers().map(({ pid }) => pid === before)).toEqual([false]);
+    const main = all().filter(({ words }) => words.includes(script));
+    expect(main).toHaveLength(1);
+    process.kill(main[0]!.pid, "SIGKILL");
+    await expect.poll(all).toEqual([]);
+  });
 });
