@@ -43,6 +43,7 @@ import {
   callFileSystem,
   canonicalPluginRoot,
   hasErrorCode,
+  orIfMissing,
   readPluginFile,
   readPluginTextFile,
   resolveExistingPluginPath,
@@ -316,10 +317,7 @@ const authorizePluginInstall = Effect.fnUntraced(function* (root: string, plugin
 function isRegistryInstallReal(root: string, pluginId: string) {
   return readPluginTextFile(registryPath(root, pluginId), "manifest.json").pipe(
     Effect.map(holdsJsonObject),
-    Effect.catchIf(
-      (error) => hasErrorCode(error, "ENOENT"),
-      () => Effect.succeed(false),
-    ),
+    orIfMissing(false),
     Effect.mapError(becauseOf(WorkspaceFileReadError, "Failed to read installed plugin manifest")),
   );
 }

@@ -64,6 +64,16 @@ export function hasErrorCode(error: unknown, code: string): boolean {
   return errorCode(error) === code;
 }
 
+/** What stands for a path that does not exist. All other failures stay. */
+export function orIfMissing<Value>(value: Value) {
+  return <A, E, R>(found: Effect.Effect<A, E, R>): Effect.Effect<A | Value, E, R> =>
+    Effect.catchIf(
+      found,
+      (error) => hasErrorCode(error, "ENOENT"),
+      () => Effect.succeed(value),
+    );
+}
+
 export function canonicalPluginRoot(root: string): Effect.Effect<string, PluginPathFailure> {
   return findPath(() => canonicalRoot(root));
 }
@@ -98,12 +108,7 @@ export function findPluginPath(
   root: string,
   ...segments: readonly string[]
 ): Effect.Effect<string | undefined, PluginPathFailure> {
-  return resolveExistingPluginPath(root, ...segments).pipe(
-    Effect.catchIf(
-      (error) => hasErrorCode(error, "ENOENT"),
-      () => Effect.succeed(undefined),
-    ),
-  );
+  return resolveExistingPluginPath(root, ...segments).pipe(orIfMissing(undefined));
 }
 
 /** Creates what is missing on the way, readable by its owner only, and gives the real path. */

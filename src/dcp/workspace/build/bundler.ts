@@ -14,6 +14,7 @@ import {
   findPluginPath,
   hasErrorCode,
   isPathInsideRoot,
+  orIfMissing,
   readPluginTextFile,
   removePluginPath,
   writePluginFileAtomically,
@@ -173,10 +174,7 @@ const removeSourceTexts = Effect.fnUntraced(function* (pluginPath: string) {
  */
 const assertOwnInputs = Effect.fnUntraced(function* (pluginPath: string, isOwnFile: IsOwnFile) {
   const metafile = yield* readPluginTextFile(pluginPath, ...METAFILE).pipe(
-    Effect.catchIf(
-      (error) => hasErrorCode(error, "ENOENT"),
-      () => Effect.succeed('{"inputs":{}}'),
-    ),
+    orIfMissing('{"inputs":{}}'),
   );
   const { inputs } = yield* Schema.decodeUnknown(Metafile)(metafile);
   const outside = Object.keys(inputs)

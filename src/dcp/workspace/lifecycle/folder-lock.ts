@@ -13,6 +13,7 @@ import {
   createPluginTempDirectory,
   ensurePluginDirectory,
   hasErrorCode,
+  orIfMissing,
   readPluginTextFile,
   removePluginPath,
   resolvePluginTargetPath,
@@ -126,12 +127,7 @@ const removeStaleLock = Effect.fnUntraced(function* (
     prefix: ".stale-lifecycle-lock-",
   });
   yield* Effect.ensuring(
-    callFileSystem(() => rename(lockPath, join(away, "lock"))).pipe(
-      Effect.catchIf(
-        (error) => hasErrorCode(error, "ENOENT"),
-        () => Effect.void,
-      ),
-    ),
+    callFileSystem(() => rename(lockPath, join(away, "lock"))).pipe(orIfMissing(undefined)),
     Effect.ignore(removePluginPath(away)),
   );
 });
@@ -172,10 +168,7 @@ function readOwner(root: string, lock: readonly string[]) {
   return readPluginTextFile(root, ...lock, "owner.json").pipe(
     Effect.map((text) => Schema.decodeOption(DcpLifecycleLockOwner)(text)),
     Effect.map((owner) => (owner._tag === "Some" ? owner.value : undefined)),
-    Effect.catchIf(
-      (error) => hasErrorCode(error, "ENOENT"),
-      () => Effect.succeed(undefined),
-    ),
+    orIfMissing(undefined),
   );
 }
 
