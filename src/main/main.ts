@@ -8,6 +8,7 @@ import { buildSettings } from "../contract/build-settings.ts";
 import { createChromiumDesktop } from "../platform/chromium/desktop.ts";
 import { flushCrashReports, reportException } from "./instrumentation/crash-reports.ts";
 import { startInstrumentation } from "./instrumentation/instrument.ts";
+import { WINDOW_BACKGROUND } from "./shell-settings.ts";
 import type { ServiceLoaders } from "./shell-state.ts";
 import { desktopWorktreeSlug } from "./worktree-slug.ts";
 
@@ -21,7 +22,7 @@ const desktop = createChromiumDesktop({
   resourcesFolder: join(checkout, "resources"),
   version: buildSettings.version,
   isPackaged: buildSettings.isPackaged,
-  backgroundColor: "#0a0a0a",
+  backgroundColor: WINDOW_BACKGROUND,
   updateFeed: buildSettings.updateFeed,
 });
 

@@ -3,6 +3,9 @@ import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { buildSettings } from "../contract/build-settings.ts";
 
+/** Of the window, and of what the browser shows before its page has come. */
+export const WINDOW_BACKGROUND = "#0a0a0a";
+
 export interface ShellSettings {
   readonly isPackaged: boolean;
   readonly platform: NodeJS.Platform;

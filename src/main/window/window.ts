@@ -10,6 +10,7 @@ import {
   summarizeAuthRequest,
   summarizeUrlForLog,
 } from "../sign-in/auth-summaries.ts";
+import { WINDOW_BACKGROUND } from "../shell-settings.ts";
 import type { ShellState, StartupNavigationSource } from "../shell-state.ts";
 import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
@@ -18,7 +19,6 @@ import { isRestorableLastUrl } from "./navigation-policy.ts";
 import { guardNavigation, loadPage } from "./window-navigation.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";
 
-export const WINDOW_BACKGROUND = "#0a0a0a";
 const CONNECTION_REFUSED = -102;
 const ABORTED = -3;
 
