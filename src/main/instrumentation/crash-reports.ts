@@ -21,7 +21,8 @@ export interface ReportedUser {
 export const crashReportEnvironment =
   process.env["SENTRY_ENVIRONMENT"] || (buildSettings.isPackaged ? "production" : "development");
 
-const CANARY_TAG = "[desktop-log-canary]";
+/** Begins the lines of `emitDesktopLogCanary`. */
+export const CANARY_TAG = "[desktop-log-canary]";
 /** Lines that say nothing to us and come often. */
 const UNREPORTED_LINES = [
   "[desktop-zero] Clerk token updated",

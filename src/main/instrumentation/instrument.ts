@@ -8,7 +8,7 @@ import { buildSettings } from "../../contract/build-settings.ts";
 import type { App } from "../../platform/desktop.ts";
 import { cutUrlParameters } from "../sign-in/auth-summaries.ts";
 import { desktopWorktreeSlug } from "../worktree-slug.ts";
-import { startCrashReports } from "./crash-reports.ts";
+import { CANARY_TAG, startCrashReports } from "./crash-reports.ts";
 import { copyConsoleToFile } from "./file-log.ts";
 
 /** Nothing may ask for the application's name or folders before. */
@@ -38,5 +38,5 @@ const describe = (error: unknown) => cutUrlParameters(format(error));
 
 /** A line that packaged builds write at known moments, to show that logs arrive. */
 export function emitDesktopLogCanary(kind: string): void {
-  if (buildSettings.isPackaged) console.warn(`[desktop-log-canary] ${kind}`);
+  if (buildSettings.isPackaged) console.warn(`${CANARY_TAG} ${kind}`);
 }
