@@ -1,19 +1,10 @@
 import { dirname } from "node:path";
-import { afterAll, describe, expect, it } from "vitest";
-import { startEntryPage } from "./product/entry-page.ts";
-import { createRemotePage } from "./product/remote-page.ts";
-import { startProduct } from "./product/server.ts";
+import { describe, expect, it } from "vitest";
 import { buildForTests, processesThatUse, startDesktop } from "./testing/running-desktop.ts";
+import { startTestProduct } from "./testing/test-product.ts";
 
-const page = createRemotePage();
-const product = await startProduct({ port: 0, remote: page });
-const entryPage = await startEntryPage(`${product.origin}/`);
-const script = await buildForTests({ devEntryPort: entryPage.port });
-const env = { VITE_PORT: new URL(product.origin).port };
-afterAll(async () => {
-  entryPage.close();
-  await product.close();
-});
+const { page, env, devEntryPort } = await startTestProduct();
+const script = await buildForTests({ devEntryPort });
 
 describe("the application", () => {
   it("opens a window whose page asks the main process, and leaves no process behind", async () => {

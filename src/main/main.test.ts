@@ -12,11 +12,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { buildDesktop } from "../../dev/build.ts";
-import { startEntryPage } from "../../dev/product/entry-page.ts";
-import { createRemotePage } from "../../dev/product/remote-page.ts";
-import { startProduct } from "../../dev/product/server.ts";
 import { signInRoute } from "../../dev/product/sign-in.ts";
 import {
   buildForTests,
@@ -24,16 +21,12 @@ import {
   processesThatUse,
   startDesktop,
 } from "../../dev/testing/running-desktop.ts";
+import { startTestProduct } from "../../dev/testing/test-product.ts";
 import { startIntake } from "./testing/intake.ts";
 
-const page = createRemotePage();
-const product = await startProduct({ port: 0, remote: page, routes: [signInRoute()] });
-const entryPage = await startEntryPage(`${product.origin}/`);
-const script = await buildForTests({ devEntryPort: entryPage.port });
-afterAll(async () => {
-  entryPage.close();
-  await product.close();
-});
+const product = await startTestProduct(signInRoute());
+const { page, devEntryPort } = product;
+const script = await buildForTests({ devEntryPort });
 
 const POLL = { timeout: 30_000, interval: 20 }; // a busy machine starts a browser slowly
 
@@ -59,8 +52,7 @@ const launch = (
   program = script,
 ) => {
   const PATH = `${home}/bin:${process.env["PATH"]}`;
-  const { port } = new URL(product.origin);
-  return startDesktop({ script: program, home, args, env: { PATH, VITE_PORT: port, ...env } });
+  return startDesktop({ script: program, home, args, env: { PATH, ...product.env, ...env } });
 };
 /** Ends the browser, which is what the application sees when a person closes the window. */
 const closeWindow = ({ process: { pid } }: ReturnType<typeof launch>) => {
@@ -127,7 +119,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     const program = join(home, "program.mjs");
     writeFileSync(
       program,
-      `globalThis.KELTO_BUILD_SETTINGS = { devEntryPort: ${entryPage.port} };
+      `globalThis.KELTO_BUILD_SETTINGS = { devEntryPort: ${devEntryPort} };
       const { createChromiumDesktop } = await import(${source("../platform/chromium/desktop.ts")});
       const { loadShell } = await import(${source("./shell.ts")});
       const folders = { applicationFolder: ".", resourcesFolder: "." };
@@ -231,7 +223,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     const packaged = await buildDesktop(
       {
         isPackaged: true,
-        crashReportDsn: `${intake.origin.replace("//", `//${"ab".repeat(16)}@`)}/7`,
+        crashReportDsn: intake.crashReportDsn,
         analyticsCaptureUrl: `${intake.origin}/capture/`,
         analyticsWriteKey: "key",
       },

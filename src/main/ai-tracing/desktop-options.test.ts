@@ -29,8 +29,7 @@ it("asks for a file only in development builds", async () => {
 
 it("sends the spans of packaged builds to the crash-report service, unless told otherwise", async () => {
   await using intake = await startIntake();
-  const crashReportDsn = `${intake.origin.replace("//", `//${"ab".repeat(16)}@`)}/7`;
-  const packaged = { isPackaged: true, crashReportDsn };
+  const packaged = { isPackaged: true, crashReportDsn: intake.crashReportDsn };
   const off = await optionsOf(packaged, { KELTO_DESKTOP_AI_SENTRY_SPANS: "false" });
   expect(off.enableSentryExport).toBe(false);
   vi.unstubAllEnvs();

@@ -45,8 +45,6 @@ async function runMainProcess(
   return { stdout, stderr, code, log: existsSync(logFile) ? readFileSync(logFile, "utf8") : "" };
 }
 
-const dsnOf = (intake: Intake) => `${intake.origin.replace("//", `//${"ab".repeat(16)}@`)}/7`;
-
 /** The parts of all envelopes, by type. A log record's attributes are reduced to their values. */
 function reportedTo(intake: Intake) {
   const items = intake.requests.flatMap(({ body }) => {
@@ -82,7 +80,7 @@ describe("a packaged build", () => {
       await new Promise(setImmediate);
       reports.reportMessage("validation failed", { host: "auth-callback" });
       await reports.flushCrashReports(10_000);`,
-      { isPackaged: true, dsn: dsnOf(intake) },
+      { isPackaged: true, dsn: intake.crashReportDsn },
     );
     expect(code).toBe(0);
     const lines = log.trimEnd().split("\n");
@@ -140,7 +138,7 @@ describe("a packaged build", () => {
       await reports.flushCrashReports(10);
       console.log("goes on");
       process.exit();`,
-      { isPackaged: true, dsn: dsnOf(intake), logs: join(blocked, "logs") },
+      { isPackaged: true, dsn: intake.crashReportDsn, logs: join(blocked, "logs") },
     );
     expect(code).toBe(0);
     expect(stdout).toContain("goes on\n");
@@ -156,7 +154,7 @@ describe("a development build", () => {
       reports.reportException(new Error("unheard"));
       await reports.flushCrashReports(10_000);
       setImmediate(() => { throw new Error("the end"); });`,
-      { isPackaged: false, dsn: dsnOf(intake) },
+      { isPackaged: false, dsn: intake.crashReportDsn },
     );
     expect(code).toBe(1);
     expect(log).toMatch(/^\S+ \[info\] I am Kelto Dev ada-kelto\n/);

@@ -6,6 +6,8 @@ import { gunzipSync } from "node:zlib";
 
 export interface Intake extends AsyncDisposable {
   readonly origin: string;
+  /** For the build settings of what reports its crashes here. */
+  readonly crashReportDsn: string;
   readonly requests: readonly ReceivedRequest[];
 }
 export interface ReceivedRequest {
@@ -26,8 +28,10 @@ export async function startIntake(status = 200): Promise<Intake> {
     if (status !== 0) response.writeHead(status).end();
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
-    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    origin: `http://${host}`,
+    crashReportDsn: `http://${"ab".repeat(16)}@${host}/7`,
     requests,
     async [Symbol.asyncDispose]() {
       server.closeAllConnections();
