@@ -7,7 +7,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { initDesktopAnalytics } from "./instrumentation/analytics.ts";
 import { findDeepLinkArgument, handleDeepLink } from "./links/deep-links.ts";
 import { buildApplicationMenuTemplate } from "./window/menus.ts";
-import type { LaunchGuardDecision, Service, Updater } from "./services.ts";
+import type { HelperHost, LaunchGuardDecision, Service, Updater } from "./services.ts";
 import type { ShellState } from "./shell-state.ts";
 import { registerDesktopProtocol } from "./links/url-scheme.ts";
 import { installWebSecurityPolicy } from "./window/web-security.ts";
@@ -38,11 +38,11 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   if (link !== undefined) handleDeepLink(shell, link);
   installWebSecurityPolicy(desktop.webSession, isPackaged);
   // Before the window, because its page may ask for a port in its first script.
-  const startHost = { start: (host: { start(): Promise<unknown> }) => host.start() };
+  const startHost = (host: HelperHost) => host.start();
   await startPart(services.rpcServer, {
     name: "desktop RPC server",
     failure: "[desktop-rpc] Failed to initialize:",
-    ...startHost,
+    start: startHost,
   });
   createMainWindow(shell);
   app.on("activated", () => {
@@ -67,12 +67,12 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   void startPart(services.warehouseHost, {
     name: "warehouse host",
     failure: "[warehouse-host] Failed to initialize:",
-    ...startHost,
+    start: startHost,
   });
   void startPart(services.sandboxHost, {
     name: "plugin sandbox host",
     failure: "[dcp-sandbox-host] Failed to initialize:",
-    ...startHost,
+    start: startHost,
   });
   void startPart(services.updater, {
     name: "updater",

@@ -49,7 +49,7 @@ export class NdjsonFileSpanProcessor implements SpanProcessor {
 }
 
 /** The path must lead to a file inside the folder. */
-function resolveNdjsonTracePath(path: string, folder = AI_TRACE_DIRECTORY): string {
+function resolveNdjsonTracePath(path: string, folder: string): string {
   const file = resolve(folder, path);
   const inside = relative(folder, file);
   if (path.trim() === "" || isAbsolute(path) || inside.startsWith("..") || isAbsolute(inside)) {
