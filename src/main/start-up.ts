@@ -37,8 +37,8 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   const link = findDeepLinkArgument(process.argv, urlScheme);
   if (link !== undefined) handleDeepLink(shell, link);
   installWebSecurityPolicy(desktop.webSession, isPackaged);
-  // Before the window, because its page may ask for a port in its first script.
   const startHost = (host: HelperHost) => host.start();
+  // Before the window, because its page may ask for a port in its first script.
   await startPart(services.rpcServer, {
     name: "desktop RPC server",
     failure: "[desktop-rpc] Failed to initialize:",
