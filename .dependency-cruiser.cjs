@@ -4,14 +4,15 @@ const LAYERS = [
   ["agent", "warehouse", "dcp-host"],
   ["sql-analysis"],
   ["mutators"],
-  ["agent/rpc"],
+  ["agent-rpc"],
   ["dcp", "sql", "shared"],
   ["contract"],
   ["window-bridge"],
   ["platform"],
+  ["base"],
 ];
 
-const inside = (name) => (name === "agent" ? "^src/agent/(?!rpc/)" : `^src/${name}/`);
+const inside = (name) => `^src/${name}/`;
 const rule = (name, from, to) => ({ name, severity: "error", from, to });
 
 module.exports = {
@@ -29,9 +30,9 @@ module.exports = {
         ),
     ),
     rule(
-      "window-bridge-imports-contract-only",
+      "window-bridge-imports-contract-and-base-only",
       { path: "^src/window-bridge/" },
-      { path: "^(src|dev)/", pathNot: "^src/(window-bridge|contract)/" },
+      { path: "^(src|dev)/", pathNot: "^src/(window-bridge|contract|base)/" },
     ),
     rule(
       "entry-files-choose-the-desktop",

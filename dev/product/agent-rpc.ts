@@ -12,7 +12,7 @@ export function agentRpcRoute(): Route {
 
 async function loadRoute(): Promise<Route> {
   const [{ makeAgentRpcRoute }, { agentRpcAnswers }] = await Promise.all([
-    import("../../src/agent/rpc/testing/agent-rpc-service.ts"),
+    import("../../src/agent-rpc/testing/agent-rpc-service.ts"),
     import("./agent-rpc-answers.ts"),
   ]);
   return (await makeAgentRpcRoute(agentRpcAnswers())).route;

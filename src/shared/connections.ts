@@ -1,5 +1,5 @@
 /** What a node's connection or connector says about running the node. */
-import { isPlainRecord } from "./untyped-values.ts";
+import { isPlainRecord } from "../base/untyped-values.ts";
 
 /** The connector of nodes whose rows only an automation's script produces. */
 export const AUTOMATION_SCRIPT_CONNECTOR_ID = "automation-script";

@@ -5,7 +5,7 @@
  * nor routing. Checking stops at the first failure, whose message says what to change.
  */
 import { Option, Schema, identity } from "effect";
-import { JsonObject } from "./json-value.ts";
+import { JsonObject } from "../base/json-value.ts";
 
 const MAX_BODY_BYTES = 65_536;
 

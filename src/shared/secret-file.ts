@@ -5,8 +5,8 @@
 import { mkdirSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
 import type { SecretStorage } from "../platform/desktop.ts";
-import { readFileIfPresent } from "./read-file-if-present.ts";
-import { replaceFileSync } from "./replace-file.ts";
+import { readFileIfPresent } from "../base/read-file-if-present.ts";
+import { replaceFileSync } from "../base/replace-file.ts";
 
 export interface SecretFile<Content> {
   /** Never fails. */

@@ -19,7 +19,7 @@ import {
   TraceIdRatioBasedSampler,
 } from "@opentelemetry/sdk-trace-node";
 import type { TelemetryOptions } from "ai";
-import { errorMessageWithCause } from "../../shared/error-cause.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { NdjsonFileSpanProcessor } from "./ndjson-trace-file.ts";
 import {
   AI_SENSITIVE_ATTRIBUTE_KEYS,

@@ -2,7 +2,7 @@
 import { appendFileSync, mkdirSync } from "node:fs";
 import { dirname, isAbsolute, relative, resolve } from "node:path";
 import type { ReadableSpan, SpanProcessor } from "@opentelemetry/sdk-trace-node";
-import { errorMessageWithCause } from "../../shared/error-cause.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
 
 /** Below the folder that the application was started in. */
 export const AI_TRACE_DIRECTORY = "logs/local-agent-traces";

@@ -4,7 +4,7 @@
  */
 import type { AttributeValue } from "@opentelemetry/api";
 import type { ReadableSpan, SpanProcessor } from "@opentelemetry/sdk-trace-node";
-import { isObjectRecord, isPlainRecord } from "../../shared/untyped-values.ts";
+import { isObjectRecord, isPlainRecord } from "../../base/untyped-values.ts";
 
 /** Spans of a whole turn. A blank and the name of an agent or a model may follow. */
 const AI_ROOT_SPAN_NAMES = [

@@ -8,8 +8,8 @@ import {
   type CodeIndexingRunMarkInputSchema,
   CodeIndexingRunSchema,
 } from "../../contract/desktop-contract/local-agent.ts";
-import { readFileIfPresent } from "../../shared/read-file-if-present.ts";
-import { replaceFileSync } from "../../shared/replace-file.ts";
+import { readFileIfPresent } from "../../base/read-file-if-present.ts";
+import { replaceFileSync } from "../../base/replace-file.ts";
 
 type CodeIndexingRun = typeof CodeIndexingRunSchema.Type;
 

@@ -7,7 +7,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Schema } from "effect";
 import { buildSettings } from "../../contract/build-settings.ts";
-import { replaceFile } from "../../shared/replace-file.ts";
+import { replaceFile } from "../../base/replace-file.ts";
 
 const AnalyticsIdentity = Schema.Struct({
   distinctId: Schema.String,

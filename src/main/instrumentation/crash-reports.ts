@@ -9,7 +9,7 @@ import {
   crashReportDsn,
   crashReportTracesSampleRate,
 } from "../../contract/crash-report-settings.ts";
-import { sanitizeLogValue } from "../../shared/log-redaction.ts";
+import { sanitizeLogValue } from "../../base/log-redaction.ts";
 import { cutUrlParameters } from "../sign-in/auth-summaries.ts";
 
 export interface ReportedUser {

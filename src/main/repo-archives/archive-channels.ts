@@ -10,7 +10,7 @@ import {
   type UploadRepoArchiveResultSchema,
 } from "../../contract/desktop-contract/files.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { isInsideDirectory } from "../../shared/inside-directory.ts";
+import { isInsideDirectory } from "../../base/inside-directory.ts";
 import type { PickedFolders } from "../imports/picked-folders.ts";
 import { handleRequest } from "../channels/page-channels.ts";
 import { createRepoArchive } from "./archive.ts";

@@ -2,7 +2,7 @@
 import { RpcServer } from "@effect/rpc";
 import { Context, Effect, Layer, ManagedRuntime, Schema } from "effect";
 import { DesktopRpcGroup } from "../../contract/desktop-contract/rpc-group.ts";
-import { layerConsoleLogger } from "../../shared/console-logger.ts";
+import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
 import { DesktopUpdateHub } from "../updates/update-hub.ts";
 import { DesktopRpcPortHandoff, layerRpcPortProtocol } from "./connection.ts";

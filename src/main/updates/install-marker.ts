@@ -12,7 +12,7 @@ import {
   DesktopUpdateInstallTriggerSchema,
   type DesktopUpdateState,
 } from "../../contract/desktop-contract/updates.ts";
-import { replaceFileSync } from "../../shared/replace-file.ts";
+import { replaceFileSync } from "../../base/replace-file.ts";
 import type { App } from "../../platform/desktop.ts";
 import type { InstallMarker, LaunchGuardDecision } from "../services.ts";
 import {

@@ -6,8 +6,8 @@ import { Context, Effect, FiberSet, Layer, ManagedRuntime, Schema, Scope } from 
 import { DesktopEventChannels } from "../../contract/desktop-contract/channels.ts";
 import type { DesktopUpdateState } from "../../contract/desktop-contract/updates.ts";
 import type { Stop, Updater as PlatformUpdater } from "../../platform/desktop.ts";
-import { layerConsoleLogger } from "../../shared/console-logger.ts";
-import { errorMessageWithCause } from "../../shared/error-cause.ts";
+import { layerConsoleLogger } from "../../base/console-logger.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { desktopUpdateHubFromRpcServer } from "../rpc-port/server.ts";
 import type { Updater } from "../services.ts";
 import type { ShellState } from "../shell-state.ts";

@@ -2,8 +2,8 @@
 import { join } from "node:path";
 import { Schema } from "effect";
 import { DesktopFontSizeSchema } from "../../contract/desktop-contract/preferences.ts";
-import { readFileIfPresent } from "../../shared/read-file-if-present.ts";
-import { replaceFileSync } from "../../shared/replace-file.ts";
+import { readFileIfPresent } from "../../base/read-file-if-present.ts";
+import { replaceFileSync } from "../../base/replace-file.ts";
 
 export type DesktopFontSize = typeof DesktopFontSizeSchema.Type;
 const DEFAULT_DESKTOP_FONT_SIZE: DesktopFontSize = 16;

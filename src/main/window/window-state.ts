@@ -1,7 +1,7 @@
 /** What the application remembers of its window between launches. */
 import { readFileSync } from "node:fs";
 import type { Bounds } from "../../platform/desktop.ts";
-import { replaceFileSync } from "../../shared/replace-file.ts";
+import { replaceFileSync } from "../../base/replace-file.ts";
 
 export interface WindowState {
   readonly bounds?: Bounds;

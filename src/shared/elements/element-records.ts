@@ -3,7 +3,7 @@
  * and named components. Attributes may hold literal values, bindings, actions and further elements.
  */
 import { Schema } from "effect";
-import { JsonObject, JsonValue } from "../json-value.ts";
+import { JsonObject, JsonValue } from "../../base/json-value.ts";
 
 /** Refuses undeclared keys and lists all issues, wherever the record is embedded. */
 export const strictStruct = <Fields extends Schema.Struct.Fields>(fields: Fields) =>

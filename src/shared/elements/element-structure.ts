@@ -3,8 +3,8 @@
  * the tabs of a Tabs component take, and whether every binding fits the place where it stands.
  */
 import { Effect, Either, Schema } from "effect";
-import type { JsonObject, JsonValue } from "../json-value.ts";
-import { isPlainRecord } from "../untyped-values.ts";
+import type { JsonObject, JsonValue } from "../../base/json-value.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 import { ElementTreeError } from "./element-errors.ts";
 import {
   BoundValueSchema,

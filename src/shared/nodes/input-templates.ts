@@ -3,7 +3,7 @@
  * template becomes the value itself, so numbers and lists keep their type.
  */
 import { Either, Schema } from "effect";
-import { isObjectRecord, isPlainRecord } from "../untyped-values.ts";
+import { isObjectRecord, isPlainRecord } from "../../base/untyped-values.ts";
 import type { NodeSpec } from "./node-spec.ts";
 import type { ParameterValues } from "./sql-parameters.ts";
 

@@ -3,7 +3,7 @@
  * parameter values, and from the versions of the data that it reads. A new run of a warehouse query
  * or another parameter value so changes the keys of the nodes that use it, and of no others.
  */
-import { stableJsonStringify } from "../hashing.ts";
+import { stableJsonStringify } from "../../base/hashing.ts";
 import { templatedSourceInput } from "./input-templates.ts";
 import {
   type NodeResultIdentity,

@@ -2,8 +2,8 @@
  * The identity of a node's result. Equal records give equal identities on every machine and in
  * every run, and stored results are found by them: a change to a payload here loses them all.
  */
-import { sha256Hex, stableJsonStringify } from "../hashing.ts";
-import { isPlainRecord } from "../untyped-values.ts";
+import { sha256Hex, stableJsonStringify } from "../../base/hashing.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 import type { NodeSpec } from "./node-spec.ts";
 
 /** `node-data:` and 16 hexadecimal digits. */

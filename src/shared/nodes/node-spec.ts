@@ -3,7 +3,7 @@
  * stored JSON of many ages, so all but the kind is checked where it is read, and what is malformed
  * counts as absent.
  */
-import { isPlainRecord } from "../untyped-values.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 
 export interface NodeSpec {
   readonly kind: string;

@@ -3,7 +3,7 @@
  * filled with. Callers key them in several ways: by the parameter node's id, by placeholder, by the
  * node's name or by the parameter's label.
  */
-import { isObjectRecord } from "../untyped-values.ts";
+import { isObjectRecord } from "../../base/untyped-values.ts";
 import { parameterTemplateText } from "./input-templates.ts";
 import {
   type NodeInput,

@@ -4,9 +4,9 @@
  * differently, which makes it unfit to be run.
  */
 import { Schema } from "effect";
-import { stableJsonStringify } from "../hashing.ts";
+import { stableJsonStringify } from "../../base/hashing.ts";
 import { isCanonicalDate } from "../metrics/metric-values.ts";
-import { isPlainRecord } from "../untyped-values.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 
 export type ParameterValues = Readonly<Record<string, unknown>>;
 

@@ -3,7 +3,7 @@
  * stored in the node's spec and hashed into its identity.
  */
 import { Schema } from "effect";
-import { JsonObject } from "../json-value.ts";
+import { JsonObject } from "../../base/json-value.ts";
 
 const text = Schema.optional(Schema.String);
 const defaultText = (value: string) => Schema.optionalWith(Schema.String, { default: () => value });

@@ -1,5 +1,5 @@
 /** Separates the tables that a warehouse query only waits for from the inputs that it uses. */
-import { isPlainRecord } from "../untyped-values.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 import { isNodeInput, paramMappingOf } from "./node-spec.ts";
 
 /**

@@ -2,8 +2,8 @@
  * The record of the data that a report version shows: which run each node's data came from. It is
  * kept in the version's lockfile beside whatever else stands there.
  */
-import { sha256Hex } from "../hashing.ts";
-import { isPlainRecord } from "../untyped-values.ts";
+import { sha256Hex } from "../../base/hashing.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 
 const SOURCE_TYPES = [
   "current_latest",

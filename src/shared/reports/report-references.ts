@@ -2,7 +2,7 @@
  * What a report shows: the visualizations that its layout names, and the nodes that those draw.
  * Layouts and data bindings were stored without a schema, so whatever does not fit is passed over.
  */
-import { isObjectRecord } from "../untyped-values.ts";
+import { isObjectRecord } from "../../base/untyped-values.ts";
 
 /** A visualization of a report version, pinned to one of its versions. */
 export interface VisualizationLink {

@@ -5,7 +5,7 @@
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import { AgentRpcError, LookerApiError, LookerNotConfiguredError } from "../errors.ts";
-import { AnyJson, list, nullable, optional } from "../fields.ts";
+import { AnyJson, list, nullable, optional } from "../records/fields.ts";
 
 export const LookerField = Schema.Struct({
   name: Schema.String,

@@ -3,7 +3,7 @@
  * beside them. The id of a built-in skill is also the name of its folder in the application.
  */
 import { Schema } from "effect";
-import { absent, trimmedText } from "./fields.ts";
+import { absent, trimmedText } from "./records/fields.ts";
 
 export const coreSkillIds = [
   "conversion-analysis",

@@ -11,7 +11,7 @@ import {
   remapFilteredAggregateFieldIds,
 } from "./exploration-model.ts";
 import { ExplorationSource } from "./exploration-source.ts";
-import { problemsOf } from "./testing/problems.ts";
+import { problemsOf } from "../testing/problems.ts";
 
 const query = {
   dimensionFieldIds: ["day"],

@@ -15,10 +15,10 @@ import {
   Visualization,
   VisualizationDataBinding,
   VisualizationVersion,
-} from "../analysis-graph.ts";
+} from "../records/analysis-graph.ts";
 import { AgentCallError, AgentRpcError } from "../errors.ts";
-import { AnyJson, list, mapOf, nullable, optional } from "../fields.ts";
-import { NodeResultField, NodeRunStatus, NodeRunTabularSchema } from "../node-runs.ts";
+import { AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
+import { NodeResultField, NodeRunStatus, NodeRunTabularSchema } from "../records/node-runs.ts";
 
 /** A context item from which a new node version was made. */
 export const NodeCreationContextItem = Schema.Struct({

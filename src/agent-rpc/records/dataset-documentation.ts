@@ -1,6 +1,6 @@
 /** The documentation that agents write for datasets. Each claim is checked before it is applied. */
 import { Schema } from "effect";
-import { AgentRpcError } from "./errors.ts";
+import { AgentRpcError } from "../errors.ts";
 import { boundedText, list, optional } from "./fields.ts";
 
 export const DocumentationClaimError = Schema.Struct({

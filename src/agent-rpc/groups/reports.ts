@@ -13,9 +13,9 @@ import {
   VisualizationDataBinding,
   VisualizationVersion,
   VisualizationWithSavedResults,
-} from "../analysis-graph.ts";
+} from "../records/analysis-graph.ts";
 import { AgentCallError, AgentRpcError } from "../errors.ts";
-import { AgentId, AnyJson, list, mapOf, nullable, optional } from "../fields.ts";
+import { AgentId, AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
 /** Whether an artifact shows the data it was saved with or the latest. */
 const DataMode = Schema.Literal("snapshot", "latest");

@@ -3,7 +3,7 @@
  * Every sender that speaks the wire without the RPC framework reads replies here, so that a
  * failure has the same reason everywhere; each of them puts its own words around the reason.
  */
-import { isPlainRecord } from "../../shared/untyped-values.ts";
+import { isPlainRecord } from "../base/untyped-values.ts";
 
 export type RpcReplyOutcome =
   | { readonly ok: true; readonly value: unknown }

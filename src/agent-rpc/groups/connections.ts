@@ -4,10 +4,7 @@
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
-import {
-  RestApiConnectionConfig,
-  RestApiRequestSpec,
-} from "../../../shared/external-http-source.ts";
+import { RestApiConnectionConfig, RestApiRequestSpec } from "../../shared/external-http-source.ts";
 import { AgentCallError, AgentRpcError } from "../errors.ts";
 import {
   AgentId,
@@ -18,8 +15,8 @@ import {
   NonEmptyText,
   nullable,
   optional,
-} from "../fields.ts";
-import { McpAgentConnection } from "../runtime-config-inputs.ts";
+} from "../records/fields.ts";
+import { McpAgentConnection } from "../records/runtime-config-inputs.ts";
 
 export const McpOperationRequest = Schema.Union(
   Schema.TaggedStruct("ListTools", { connectionId: NonEmptyText }),

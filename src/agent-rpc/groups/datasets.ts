@@ -4,12 +4,12 @@
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
-import { SqlValidationMetadata, SqlValidationMetadataRequest } from "../dataset-catalog.ts";
+import { SqlValidationMetadata, SqlValidationMetadataRequest } from "../records/dataset-catalog.ts";
 import {
   DocumentationApplyOperation,
   DocumentationApplyResult,
   DocumentationOperationId,
-} from "../dataset-documentation.ts";
+} from "../records/dataset-documentation.ts";
 import { AgentRpcError } from "../errors.ts";
 import {
   AgentId,
@@ -21,15 +21,15 @@ import {
   nullable,
   optional,
   PositiveInt,
-} from "../fields.ts";
+} from "../records/fields.ts";
 import {
   DatasetSourceContext,
   ManagedDatasetFreshness,
   ManagedDatasetLookup,
   ManagedSqlAddress,
   ManagedSqlRuntimeCapability,
-} from "../managed-datasets.ts";
-import { ColumnValueType } from "../node-runs.ts";
+} from "../records/managed-datasets.ts";
+import { ColumnValueType } from "../records/node-runs.ts";
 
 export const DatasetPageCursor = boundedText(1, 512).pipe(Schema.pattern(/^[A-Za-z0-9_-]*$/));
 export type DatasetPageCursor = typeof DatasetPageCursor.Type;

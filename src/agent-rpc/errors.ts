@@ -1,6 +1,6 @@
 /** The tagged errors with which operations of the agent RPC fail. Any operation can fail with `AgentRpcError`. */
 import { Schema } from "effect";
-import { mapOf, optional } from "./fields.ts";
+import { mapOf, optional } from "./records/fields.ts";
 
 export const AgentRpcErrorReason = Schema.Literal(
   "InvalidRequest",

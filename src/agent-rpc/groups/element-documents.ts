@@ -4,10 +4,10 @@
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
-import { JsonValue } from "../../../shared/json-value.ts";
-import { SavedResult, VersionState } from "../analysis-graph.ts";
+import { JsonValue } from "../../base/json-value.ts";
+import { SavedResult, VersionState } from "../records/analysis-graph.ts";
 import { AgentCallError } from "../errors.ts";
-import { absent, AgentId, AnyJson, list, mapOf, nullable, optional } from "../fields.ts";
+import { absent, AgentId, AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
 /** Reaches everything nested in the record that carries it. */
 const strict = { parseOptions: { onExcessProperty: "error", errors: "all" } } as const;

@@ -1,7 +1,7 @@
 /** What the cloud says about datasets: which ones an agent may query, and how they are produced. */
 import { Effect } from "effect";
 import { runWithAgentRpcRuntime } from "./client-runtime.ts";
-import type { DatasetSourceContext, ManagedSqlAddress } from "./managed-datasets.ts";
+import type { DatasetSourceContext, ManagedSqlAddress } from "./records/managed-datasets.ts";
 import { agentRpcAuthHeaders, AgentRpcClient, type AgentRpcCredentials } from "./typed-client.ts";
 
 export interface ManagedDatasetQueryCatalogEntry {

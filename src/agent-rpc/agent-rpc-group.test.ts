@@ -1,7 +1,7 @@
 import { Schema } from "effect";
 import { describe, expect, it } from "vitest";
 import { AgentRpcGroup } from "./agent-rpc-group.ts";
-import { AgentId, EpochMillis } from "./fields.ts";
+import { AgentId, EpochMillis } from "./records/fields.ts";
 import { problemsOf } from "./testing/problems.ts";
 
 const ID = "6f9619ff-8b86-4d11-b42d-00c04fc964ff";

@@ -11,7 +11,7 @@ import {
   AgentRuntimeType,
   RequestedSkill,
   RuntimeRequestSource,
-} from "../agent-creation.ts";
+} from "../records/agent-creation.ts";
 import {
   AgentAudience,
   AgentExecutionBootstrap,
@@ -19,14 +19,14 @@ import {
   AgentRecord,
   AgentStatus,
   FinalAgentStatus,
-} from "../agents.ts";
+} from "../records/agents.ts";
 import {
   AgentNodeSummary,
   AgentVisualizationSummary,
   ArtifactSnapshot,
   DagSnapshot,
   ReportSnapshot,
-} from "../analysis-graph.ts";
+} from "../records/analysis-graph.ts";
 import {
   AutomationScriptEffects,
   AutomationScriptRun,
@@ -34,8 +34,8 @@ import {
   AutomationSummary,
   FullAutomationScriptVersion,
   TriggerEvent,
-} from "../automations.ts";
-import { AgentChatMessage } from "../chat-messages.ts";
+} from "../records/automations.ts";
+import { AgentChatMessage } from "../records/chat-messages.ts";
 import {
   AutomationOwnerEmailDraftClaim,
   EmailApprovalRequest,
@@ -43,7 +43,7 @@ import {
   EmailTemplateValues,
   OrgEmailDraft,
   RegisteredEmailTemplate,
-} from "../emails.ts";
+} from "../records/emails.ts";
 import { AgentCallError, AgentRpcError, TriggerEventNotFoundError } from "../errors.ts";
 import {
   AgentId,
@@ -55,24 +55,24 @@ import {
   nullable,
   optional,
   PositiveInt,
-} from "../fields.ts";
-import { FirstTextResponseEvent } from "../first-text.ts";
-import { InvestigationContext } from "../investigation-evidence.ts";
+} from "../records/fields.ts";
+import { FirstTextResponseEvent } from "../records/first-text.ts";
+import { InvestigationContext } from "../records/investigation-evidence.ts";
 import {
   ChatResponseReviewConfig,
   ResponseCompletionRepairMessage,
   ResponseReviewKind,
   ResponseReviewMode,
   ResponseReviewVerdict,
-} from "../response-reviews.ts";
+} from "../records/response-reviews.ts";
 import {
   CliAgentRuntimeConfigInputs,
   CliSkillAvailability,
   OrganizationSettings,
-} from "../runtime-config-inputs.ts";
-import { SessionSnapshotOutcome } from "../session-snapshots.ts";
-import { AgentAssumption, AgentTodo } from "../todos.ts";
-import { TokenUsageEvent, TokenUsageMetadata } from "../token-usage.ts";
+} from "../records/runtime-config-inputs.ts";
+import { SessionSnapshotOutcome } from "../records/session-snapshots.ts";
+import { AgentAssumption, AgentTodo } from "../records/todos.ts";
+import { TokenUsageEvent, TokenUsageMetadata } from "../records/token-usage.ts";
 
 /** Results are asked for while a run is on or has just ended, never of an archived agent. */
 const unarchivedStatus = AgentStatus.pipe(

@@ -2,7 +2,7 @@
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import { AgentRpcError, AmplitudeApiError, AmplitudeNotConfiguredError } from "../errors.ts";
-import { AnyJson, list, mapOf, nullable, optional } from "../fields.ts";
+import { AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
 /** The answer to every query for a chart. */
 export const AmplitudeRows = Schema.Struct({ rows: list(mapOf(AnyJson)) });

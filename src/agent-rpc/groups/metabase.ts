@@ -2,7 +2,7 @@
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import { AgentRpcError, MetabaseApiError, MetabaseNotConfiguredError } from "../errors.ts";
-import { AnyJson, list, nullable, optional } from "../fields.ts";
+import { AnyJson, list, nullable, optional } from "../records/fields.ts";
 
 export const MetabaseColumn = Schema.Struct({
   name: Schema.String,

@@ -9,7 +9,7 @@ import {
   InvestigationRequestedAnalysis,
   InvestigationStoredResultRequest,
 } from "./investigation-requests.ts";
-import { problemsOf } from "./testing/problems.ts";
+import { problemsOf } from "../testing/problems.ts";
 
 const filter = { field: "plan", value: null };
 const request = {
