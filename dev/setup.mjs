@@ -17,6 +17,10 @@ const SYSTEM_PACKAGES = {
   "dbus-daemon": "dbus-run-session",
   "xdg-utils": "xdg-open",
   openssl: "openssl",
+  bubblewrap: "bwrap",
+  socat: "socat",
+  ripgrep: "rg",
+  procps: "pgrep",
   unzip: "unzip",
   zip: "zip",
 };
