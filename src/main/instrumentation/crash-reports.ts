@@ -10,7 +10,7 @@ import {
   crashReportTracesSampleRate,
 } from "../../contract/crash-report-settings.ts";
 import { sanitizeLogValue } from "../../base/log-redaction.ts";
-import { cutUrlParameters } from "../sign-in/auth-summaries.ts";
+import { cutUrlParameters } from "./auth-summaries.ts";
 
 export interface ReportedUser {
   readonly userId: string;

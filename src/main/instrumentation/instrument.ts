@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { format } from "node:util";
 import { buildSettings } from "../../contract/build-settings.ts";
 import type { App } from "../../platform/desktop.ts";
-import { cutUrlParameters } from "../sign-in/auth-summaries.ts";
+import { cutUrlParameters } from "./auth-summaries.ts";
 import { desktopWorktreeSlug } from "../worktree-slug.ts";
 import { CANARY_TAG, startCrashReports } from "./crash-reports.ts";
 import { copyConsoleToFile } from "./file-log.ts";

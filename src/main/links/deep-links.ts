@@ -2,9 +2,9 @@
 import { Schema } from "effect";
 import { AuthCallbackPayload } from "../../contract/desktop-contract/auth-callback.ts";
 import { captureAuthCallbackConsumed } from "../instrumentation/analytics.ts";
-import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
+import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import { addBreadcrumb, reportMessage } from "../instrumentation/crash-reports.ts";
-import { appendNavigationLog } from "../window/navigation-log.ts";
+import { appendNavigationLog } from "../instrumentation/navigation-log.ts";
 import type { ShellState } from "../shell-state.ts";
 import { currentAppOrigin, loadPage } from "../window/window-navigation.ts";
 import { dispatchDeepLink } from "./deep-link-protocols.ts";

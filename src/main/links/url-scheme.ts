@@ -5,7 +5,7 @@
 import { homedir } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { installLinkHandler } from "../../platform/desktop-entries.ts";
-import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
+import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
 
 export class LinuxDevProtocolRegistrationError extends Error {

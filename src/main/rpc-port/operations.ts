@@ -20,7 +20,7 @@ import type {
   SnowflakeSchemaScanParams,
 } from "../../contract/desktop-contract/warehouse.ts";
 import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
-import { DesktopUpdateHub } from "../updates/update-hub.ts";
+import { DesktopUpdateHub } from "./update-hub.ts";
 import { mapLocalCacheReadError, mapWarehouseRpcError } from "./error-mapping.ts";
 
 /** What the operations need of the rest of the application. */

@@ -4,7 +4,7 @@ import { Context, Effect, Layer, ManagedRuntime, Schema } from "effect";
 import { DesktopRpcGroup } from "../../contract/desktop-contract/rpc-group.ts";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
-import { DesktopUpdateHub } from "../updates/update-hub.ts";
+import { DesktopUpdateHub } from "./update-hub.ts";
 import { DesktopRpcPortHandoff, layerRpcPortProtocol } from "./connection.ts";
 import { type DesktopRpcServices, layerDesktopRpcHandlers } from "./operations.ts";
 import { answerPortRequests, type PortRequestOptions } from "./port-requests.ts";

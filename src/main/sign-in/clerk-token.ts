@@ -7,7 +7,7 @@ import {
 import { ClerkTokenResponseSchema } from "../../contract/desktop-contract/sign-in.ts";
 import type { ShellState } from "../shell-state.ts";
 import { isTrustedSender, senderUrl } from "../channels/trusted-sender.ts";
-import { summarizeUrlForLog } from "./auth-summaries.ts";
+import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 
 const ANSWER_MS = 5_000;
 const isToken = Schema.is(ClerkTokenResponseSchema);

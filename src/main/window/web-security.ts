@@ -5,7 +5,7 @@
 import { buildSettings } from "../../contract/build-settings.ts";
 import { ACCOUNT_DOMAINS, WEB_DOMAINS } from "../../contract/web-origins.ts";
 import type { HeaderValues, WebSession } from "../../platform/desktop.ts";
-import { summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
+import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 
 const { productDomain, identityProvider, pageHosts } = buildSettings;
 

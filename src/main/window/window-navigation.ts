@@ -1,10 +1,10 @@
 /** Keeps the main window on the product's pages, and brings it back to one when a page has failed. */
 import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { AppWindow } from "../../platform/desktop.ts";
-import { decideAuthEntryRedirect, type AuthEntryDecision } from "../sign-in/auth-handoff.ts";
-import { cutUrlParameters, summarizeUrlForLog } from "../sign-in/auth-summaries.ts";
+import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
+import { cutUrlParameters, summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
-import { appendNavigationLog, logAuthCookies } from "./navigation-log.ts";
+import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
 import {
   decideNavigation,
   isSignInEntryUrl,

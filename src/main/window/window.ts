@@ -3,18 +3,18 @@ import { join } from "node:path";
 import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { AppWindow, PageEvents, WindowOptions } from "../../platform/desktop.ts";
 import { sanitizeLogValue } from "../../base/log-redaction.ts";
-import { settleWhenSignedIn } from "../sign-in/auth-handoff.ts";
+import { settleWhenSignedIn } from "./auth-handoff.ts";
 import {
   cutUrlParameters,
   parseDesktopAuthLogLine,
   summarizeAuthRequest,
   summarizeUrlForLog,
-} from "../sign-in/auth-summaries.ts";
+} from "../instrumentation/auth-summaries.ts";
 import { WINDOW_BACKGROUND } from "../shell-settings.ts";
 import type { ShellState, StartupNavigationSource } from "../shell-state.ts";
 import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
-import { appendNavigationLog, logAuthCookies } from "./navigation-log.ts";
+import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
 import { isRestorableLastUrl } from "./navigation-policy.ts";
 import { guardNavigation, loadPage } from "./window-navigation.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";

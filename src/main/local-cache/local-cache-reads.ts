@@ -13,7 +13,7 @@ import {
 } from "../../contract/local-cache.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
 import { mapLocalCacheReadError } from "../rpc-port/error-mapping.ts";
-import { handleRequest } from "./page-channels.ts";
+import { handleRequest } from "../channels/page-channels.ts";
 
 export function registerLocalCacheChannels(channels: PageChannels, userDataFolder: string): void {
   handleRequest(channels, "readLocalCacheFile", Schema.Unknown, (uri) => {

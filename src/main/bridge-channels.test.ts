@@ -4,11 +4,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,
-} from "../../platform/testing/scripted-desktop.ts";
-import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
-import type { ShellState } from "../shell-state.ts";
-import { createTestShell } from "../testing/scripted-shell.ts";
-import { registerAppChannels } from "./app-channels.ts";
+} from "../platform/testing/scripted-desktop.ts";
+import type { ScriptedPage } from "../platform/testing/scripted-page.ts";
+import type { ShellState } from "./shell-state.ts";
+import { createTestShell } from "./testing/scripted-shell.ts";
+import { registerAppChannels } from "./window/window-channels.ts";
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;

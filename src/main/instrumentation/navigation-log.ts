@@ -1,7 +1,7 @@
 /** Where the window went and how signing in went, one JSON record a line, without any secret. */
 import { appendFileSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
-import { classifyNetworkError, summarizeAuthCookies } from "../sign-in/auth-summaries.ts";
+import { classifyNetworkError, summarizeAuthCookies } from "./auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
 
 export function appendNavigationLog(

@@ -1,13 +1,13 @@
 /** All that answers the window on its bridge channels. It is registered while the shell loads. */
-import { openLocalCsvRegistry } from "../../shared/local-csv-registry.ts";
-import { registerImportChannels } from "../imports/import-channels.ts";
-import { createPickedFolders } from "../imports/picked-folders.ts";
-import { registerRepoArchiveChannels } from "../repo-archives/archive-channels.ts";
-import type { ShellState } from "../shell-state.ts";
-import { registerUpdateChannels } from "../updates/update-channels.ts";
-import { registerAppChannels } from "./app-channels.ts";
-import { registerAppInfoChannels } from "./app-info-channels.ts";
-import { registerLocalCacheChannels } from "./local-cache-reads.ts";
+import { openLocalCsvRegistry } from "../shared/local-csv-registry.ts";
+import { registerImportChannels } from "./imports/import-channels.ts";
+import { createPickedFolders } from "./imports/picked-folders.ts";
+import { registerRepoArchiveChannels } from "./repo-archives/archive-channels.ts";
+import type { ShellState } from "./shell-state.ts";
+import { registerUpdateChannels } from "./updates/update-channels.ts";
+import { registerAppChannels } from "./window/window-channels.ts";
+import { registerAppInfoChannels } from "./app-channels.ts";
+import { registerLocalCacheChannels } from "./local-cache/local-cache-reads.ts";
 
 export function registerBridgeChannels(shell: ShellState): void {
   const { app, pageChannels, secretStorage } = shell.desktop;

@@ -2,11 +2,11 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,
-} from "../../platform/testing/scripted-desktop.ts";
-import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
-import type { ShellState } from "../shell-state.ts";
-import { createTestShell } from "../testing/scripted-shell.ts";
-import { registerAppInfoChannels } from "./app-info-channels.ts";
+} from "../platform/testing/scripted-desktop.ts";
+import type { ScriptedPage } from "../platform/testing/scripted-page.ts";
+import type { ShellState } from "./shell-state.ts";
+import { createTestShell } from "./testing/scripted-shell.ts";
+import { registerAppInfoChannels } from "./app-channels.ts";
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;

@@ -1,17 +1,14 @@
 /** What the window asks about the application itself, and what it tells about signing in. */
-import type { DesktopInfoSchema } from "../../contract/desktop-contract/files.ts";
-import { OpenExternalUrlInputSchema } from "../../contract/desktop-contract/files.ts";
-import {
-  captureGetStartedClicked,
-  getDesktopAnalyticsState,
-} from "../instrumentation/analytics.ts";
+import type { DesktopInfoSchema } from "../contract/desktop-contract/files.ts";
+import { OpenExternalUrlInputSchema } from "../contract/desktop-contract/files.ts";
+import { captureGetStartedClicked, getDesktopAnalyticsState } from "./instrumentation/analytics.ts";
 import {
   consumeFreshDesktopAuthRequired,
   setFreshDesktopAuthInProgress,
-} from "../sign-in/fresh-auth.ts";
-import type { ShellState } from "../shell-state.ts";
-import { beginOrgSwitchWindow, openExternalIfAllowed } from "../window/window-navigation.ts";
-import { handleRequest, hearMessage, NoPayload } from "./page-channels.ts";
+} from "./sign-in/fresh-auth.ts";
+import type { ShellState } from "./shell-state.ts";
+import { beginOrgSwitchWindow, openExternalIfAllowed } from "./window/window-navigation.ts";
+import { handleRequest, hearMessage, NoPayload } from "./channels/page-channels.ts";
 
 export function registerAppInfoChannels(shell: ShellState): void {
   const { pageChannels } = shell.desktop;

@@ -11,16 +11,16 @@ import {
   AppBadgeCountSchema,
   DesktopNotificationSchema,
 } from "../../contract/desktop-contract/sign-in.ts";
-import { readDesktopFontSizePref, writeDesktopFontSizePref } from "../window/font-size-pref.ts";
+import { readDesktopFontSizePref, writeDesktopFontSizePref } from "./font-size-pref.ts";
 import type { ShellState } from "../shell-state.ts";
 import { restartApplication } from "../shut-down.ts";
 import {
   clearCodeIndexingRun,
   getCodeIndexingRun,
   markCodeIndexingRun,
-} from "./code-indexing-runs.ts";
+} from "../repo-archives/code-indexing-runs.ts";
 import { showDesktopNotification } from "./notifications.ts";
-import { handleRequest, hearMessage, NoPayload } from "./page-channels.ts";
+import { handleRequest, hearMessage, NoPayload } from "../channels/page-channels.ts";
 
 export function registerAppChannels(shell: ShellState): void {
   const { desktop, settings } = shell;
