@@ -19,7 +19,7 @@ if (pageUrl) await openWithPlatformAlone(pageUrl);
 else await compare();
 
 async function openWithPlatformAlone(url: string): Promise<void> {
-  const { createChromiumDesktop } = await import("../src/platform/chromium/desktop.ts");
+  const { createChromiumDesktop } = await import("../../src/platform/chromium/desktop.ts");
   const folders = { applicationFolder: ".", resourcesFolder: "." };
   const installation = { ...folders, version: "1", isPackaged: false };
   const desktop = createChromiumDesktop({ ...installation, backgroundColor: "#0a0a0a" });
@@ -39,8 +39,8 @@ async function openWithPlatformAlone(url: string): Promise<void> {
 
 async function compare(): Promise<void> {
   const [{ buildDesktop }, { findBrowser }] = await Promise.all([
-    import("./build.ts"),
-    import("../src/platform/chromium/find-browser.mjs"),
+    import("../build.ts"),
+    import("../../src/platform/chromium/find-browser.mjs"),
   ]);
   const folder = mkdtempSync(join(tmpdir(), "kelto-start-"));
   const root = mkdtempSync(resolve("dist", "bench-start-"));

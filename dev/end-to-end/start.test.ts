@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import { describe, expect, it } from "vitest";
-import { buildForTests, processesThatUse, startDesktop } from "./testing/running-desktop.ts";
-import { startTestProduct } from "./testing/test-product.ts";
+import { buildForTests, processesThatUse, startDesktop } from "../testing/running-desktop.ts";
+import { startTestProduct } from "../testing/test-product.ts";
 
 const { page, env, devEntryPort } = await startTestProduct();
 const script = await buildForTests({ devEntryPort });
