@@ -1,5 +1,9 @@
 /** One line of text for whatever was thrown, for logs and for messages that go to the cloud. */
 
+export function errorMessage(error: unknown): string {
+  return error instanceof Error ? error.message : plainText(error);
+}
+
 /**
  * The error's message and, in parentheses, the cause behind it unless the message names it already.
  * Deeper causes are left out.
@@ -10,6 +14,16 @@ export function errorMessageWithCause(error: unknown): string {
   return cause === "" || error.message.includes(cause)
     ? error.message
     : `${error.message} (${cause})`;
+}
+
+/** The code that Node.js gives the errors of system calls, such as "ENOENT". */
+export function errorCode(error: unknown): string | undefined {
+  const code = typeof error === "object" && error !== null && "code" in error && error.code;
+  return typeof code === "string" ? code : undefined;
+}
+
+export function hasErrorCode(error: unknown, code: string): boolean {
+  return errorCode(error) === code;
 }
 
 /** What `String` gives, also for the few values on which it throws, such as a record without a prototype. */

@@ -6,3 +6,7 @@ export function isInsideDirectory(path: string, directory: string): boolean {
   const way = relative(directory, path);
   return way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
+
+export function isInsideOrSameDirectory(path: string, directory: string): boolean {
+  return relative(directory, path) === "" || isInsideDirectory(path, directory);
+}

@@ -3,8 +3,9 @@
  * that reads or writes the cache finds its folder and its files with these functions, so that no key
  * can name a file elsewhere.
  */
-import { isAbsolute, join, relative, resolve } from "node:path";
+import { isAbsolute, join, relative, relative, resolve } from "node:path";
 import { Schema } from "effect";
+import { isInsideOrSameDirectory } from "../base/inside-directory.ts";
 
 const PREFIX = "halvex-local-cache://";
 export const LOCAL_CACHE_FOLDER_VARIABLE = "HALVEX_LOCAL_CACHE_DIR";
@@ -46,8 +47,8 @@ export function resolveLocalCacheKey(folder: string, key: string): string {
   }
   const root = resolve(folder);
   const path = resolve(root, key);
-  const fromRoot = relative(root, path);
-  if (fromRoot.startsWith("..") || isAbsolute(fromRoot)) {
+  // The root itself passes, and a first name that merely begins with two dots does not.
+  if (!isInsideOrSameDirectory(path, root) || relative(root, path).startsWith("..")) {
     throw new LocalCachePathError({ message: "Local cache key escapes cache root", key });
   }
   return path;

@@ -6,7 +6,7 @@ import {
 import type { ScriptedPage } from "../platform/testing/scripted-page.ts";
 import type { ShellState } from "./shell-state.ts";
 import { createTestShell } from "./testing/scripted-shell.ts";
-import { registerAppInfoChannels } from "./app-channels.ts";
+import { registerAppChannels } from "./app-channels.ts";
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;
@@ -14,7 +14,7 @@ let shell: ShellState;
 beforeEach(async () => {
   desktop = createScriptedDesktop({ version: "1.2.3" });
   shell = createTestShell(desktop);
-  registerAppInfoChannels(shell);
+  registerAppChannels(shell);
   page = await desktop.openPage("https://app.example/");
 });
 afterEach(() => desktop[Symbol.dispose]());

@@ -7,10 +7,12 @@ import {
   setFreshDesktopAuthInProgress,
 } from "./sign-in/fresh-auth.ts";
 import type { ShellState } from "./shell-state.ts";
+import { restartApplication } from "./shut-down.ts";
 import { beginOrgSwitchWindow, openExternalIfAllowed } from "./window/window-navigation.ts";
 import { handleRequest, hearMessage, NoPayload } from "./channels/page-channels.ts";
 
-export function registerAppInfoChannels(shell: ShellState): void {
+export function registerAppChannels(shell: ShellState): void {
+  const { settings } = shell;
   const { pageChannels } = shell.desktop;
   handleRequest(pageChannels, "getInfo", NoPayload, () => getDesktopInfo(shell));
   handleRequest(pageChannels, "getAnalytics", NoPayload, () => {
@@ -28,6 +30,10 @@ export function registerAppInfoChannels(shell: ShellState): void {
     setFreshDesktopAuthInProgress(shell),
   );
   hearMessage(pageChannels, "markOrgSwitchInFlight", NoPayload, () => beginOrgSwitchWindow(shell));
+  handleRequest(pageChannels, "getDevFrontendOrigin", NoPayload, () =>
+    settings.isPackaged ? null : settings.devFrontendOrigin,
+  );
+  handleRequest(pageChannels, "restartApp", NoPayload, () => restartApplication(shell));
 }
 
 export function getDesktopInfo({ desktop, settings }: ShellState): typeof DesktopInfoSchema.Type {

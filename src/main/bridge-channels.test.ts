@@ -8,7 +8,7 @@ import {
 import type { ScriptedPage } from "../platform/testing/scripted-page.ts";
 import type { ShellState } from "./shell-state.ts";
 import { createTestShell } from "./testing/scripted-shell.ts";
-import { registerAppChannels } from "./window/window-channels.ts";
+import { registerBridgeChannels } from "./bridge-channels.ts";
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;
@@ -31,7 +31,7 @@ beforeEach(async () => {
       }),
     },
   });
-  registerAppChannels(shell);
+  registerBridgeChannels(shell);
   page = await desktop.openPage("https://app.example/");
   shell.mainWindow = desktop.windows.all[0];
 });

@@ -3,10 +3,11 @@ import { openLocalCsvRegistry } from "../shared/local-csv-registry.ts";
 import { registerImportChannels } from "./imports/import-channels.ts";
 import { createPickedFolders } from "./imports/picked-folders.ts";
 import { registerRepoArchiveChannels } from "./repo-archives/archive-channels.ts";
+import { registerCodeIndexingChannels } from "./repo-archives/code-indexing-channels.ts";
 import type { ShellState } from "./shell-state.ts";
 import { registerUpdateChannels } from "./updates/update-channels.ts";
-import { registerAppChannels } from "./window/window-channels.ts";
-import { registerAppInfoChannels } from "./app-channels.ts";
+import { registerWindowChannels } from "./window/window-channels.ts";
+import { registerAppChannels } from "./app-channels.ts";
 import { registerLocalCacheChannels } from "./local-cache/local-cache-reads.ts";
 
 export function registerBridgeChannels(shell: ShellState): void {
@@ -14,10 +15,11 @@ export function registerBridgeChannels(shell: ShellState): void {
   const userDataFolder = app.folders.userData;
   const picked = createPickedFolders();
 
-  registerAppInfoChannels(shell);
+  registerAppChannels(shell);
   registerImportChannels(shell, picked, openLocalCsvRegistry({ userDataFolder, secretStorage }));
   registerLocalCacheChannels(pageChannels, userDataFolder);
-  registerAppChannels(shell);
+  registerWindowChannels(shell);
+  registerCodeIndexingChannels(pageChannels, userDataFolder);
   registerRepoArchiveChannels(pageChannels, picked);
   registerUpdateChannels(shell);
 }

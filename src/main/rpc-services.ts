@@ -1,11 +1,11 @@
 /** What the operations on the page's RPC port get from the rest of the application. */
+import { IDLE_UPDATE_STATE } from "../contract/desktop-contract/updates.ts";
 import { getDesktopInfo } from "./app-channels.ts";
 import { getCodeIndexingRun } from "./repo-archives/code-indexing-runs.ts";
 import { readLocalCacheFile } from "./local-cache/local-cache-reads.ts";
 import { showDesktopNotification } from "./window/notifications.ts";
 import type { DesktopRpcServices } from "./rpc-port/operations.ts";
 import type { ShellState } from "./shell-state.ts";
-import { IDLE_UPDATE_STATE } from "./updates/update-state.ts";
 
 export function createRpcServices(shell: ShellState): DesktopRpcServices {
   const { desktop, services } = shell;

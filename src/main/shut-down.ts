@@ -2,6 +2,7 @@
  * How the application ends. While an answer streams, the user is asked first; what the parts of the
  * application have open is closed before the process exits. No failure keeps it from quitting.
  */
+import { within } from "../base/time-limit.ts";
 import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
 import type { AppWindow } from "../platform/desktop.ts";
 import { writeHotRestartMarker } from "./dev-files.ts";
@@ -133,12 +134,4 @@ async function disposeServices({ services }: ShellState): Promise<void> {
   const results = await within(END_MS, Promise.allSettled(disposals));
   const failed = results.find((result) => result.status === "rejected");
   if (failed !== undefined) throw failed.reason;
-}
-
-async function within<T>(limitMs: number, work: Promise<T>): Promise<T> {
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => {
-    late.reject(new Error(`Not finished within ${limitMs} ms`));
-  }, limitMs);
-  return await Promise.race([work, late.promise]).finally(() => clearTimeout(timer));
 }

@@ -1,4 +1,5 @@
 /** Builds the page's elements; texts stay texts. */
+import { errorMessage } from "../../../src/base/error-cause.ts";
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   properties: Partial<HTMLElementTagNameMap[Tag]> = {},
@@ -21,7 +22,7 @@ export function result(work: Promise<Node | string>): HTMLElement {
     (shown) => output.replaceChildren(shown),
     (error: unknown) => {
       output.className = "failed";
-      output.replaceChildren(error instanceof Error ? error.message : String(error));
+      output.replaceChildren(errorMessage(error));
     },
   );
   return output;

@@ -1,4 +1,5 @@
 import { Duration, Effect, Stream } from "effect";
+import { errorMessage } from "../../../src/base/error-cause.ts";
 import type { DesktopUpdateState } from "../../../src/contract/desktop-contract/updates.ts";
 import {
   connectToDesktopRpc,
@@ -46,7 +47,7 @@ export function portPanel(desktop: DesktopApi): HTMLElement {
     );
   });
   Effect.runPromise(Effect.scoped(watch)).catch((error: unknown) => {
-    update.textContent = error instanceof Error ? error.message : String(error);
+    update.textContent = errorMessage(error);
   });
 
   return panel(

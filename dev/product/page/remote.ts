@@ -1,4 +1,5 @@
 /** The page's side of a test's remote control; the server offers it to tests only. */
+import { errorMessage } from "../../../src/base/error-cause.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 
 export async function obeyTests(desktop: DesktopApi | undefined): Promise<void> {
@@ -11,7 +12,7 @@ export async function obeyTests(desktop: DesktopApi | undefined): Promise<void> 
       )
       .then(
         (returned) => ({ returned }),
-        (error: unknown) => ({ failed: error instanceof Error ? error.message : String(error) }),
+        (error: unknown) => ({ failed: errorMessage(error) }),
       );
     await fetch(`/remote/${task}`, { method: "POST", body: JSON.stringify(answer) });
   }

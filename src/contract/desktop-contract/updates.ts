@@ -48,3 +48,5 @@ export const DesktopUpdateStateSchema = Schema.Union(
   }),
 );
 export type DesktopUpdateState = typeof DesktopUpdateStateSchema.Type;
+
+export const IDLE_UPDATE_STATE: DesktopUpdateState = { status: "idle", checkedAt: null };

@@ -4,6 +4,7 @@
  * the recording.
  */
 import { Data, Schema } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 import { canonicalJson } from "../contract/canonical-json.ts";
 import { FreeRecord, IsoTimestamp, optional, TextTable } from "../contract/fields.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";
@@ -147,7 +148,7 @@ async function runRecording(
         {
           checkId: `authored.execution.${spec.sourceKey}`,
           status: "failed",
-          message: `Authored source fixture execution failed: ${messageOf(error)}`,
+          message: `Authored source fixture execution failed: ${errorMessage(error)}`,
         },
       ],
     };
@@ -168,7 +169,7 @@ async function runErrorCase(
       await connector[phase](normalizedInput, createContext(spec, fixture.now, responses));
     }
   } catch (error) {
-    const actual = messageOf(error);
+    const actual = errorMessage(error);
     const isExpected = actual.includes(messageIncludes);
     return {
       checkId,
@@ -347,8 +348,4 @@ function findSchemaDrift(baseline: DcpTabularSchema, inferred: DcpTabularSchema)
 
 function isSameJson(a: unknown, b: unknown): boolean {
   return canonicalJson(a) === canonicalJson(b);
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,5 +1,6 @@
 /** Brings the raw input of an authored source into the one form that its templates read. */
-import { isJsonObject, type JsonObject, ownMember } from "./json-object.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
+import { type JsonObject, ownMember } from "./json-object.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredInputField } from "./source-spec.ts";
 
@@ -8,7 +9,7 @@ export function normalizeAuthoredInput(
   fields: readonly DcpAuthoredInputField[],
   input: unknown,
 ): JsonObject {
-  if (!isJsonObject(input)) {
+  if (!isPlainRecord(input)) {
     throw new DcpAuthoredRuntimeError({ message: "Authored source input must be an object" });
   }
   return Object.fromEntries(

@@ -1,6 +1,7 @@
 /** Checks the SQL and the named parameters that the user of a Known-SQL source gives. */
+import { isPlainRecord } from "../../base/untyped-values.ts";
 import type { DcpSqlParameters } from "../contract/local-sql-transport.ts";
-import { isJsonObject, ownMember } from "./json-object.ts";
+import { ownMember } from "./json-object.ts";
 import { DcpAuthoredSqlRuntimeError } from "./runtime-errors.ts";
 
 export interface KnownSqlInput {
@@ -13,7 +14,7 @@ export function normalizeKnownSqlInput(
   { sqlField, parametersField }: { readonly sqlField: string; readonly parametersField: string },
   input: unknown,
 ): KnownSqlInput {
-  if (!isJsonObject(input)) refuse("Known SQL source input must be an object");
+  if (!isPlainRecord(input)) refuse("Known SQL source input must be an object");
 
   const sql = ownMember(input, sqlField);
   if (typeof sql !== "string" || sql.trim() === "") {
@@ -24,7 +25,7 @@ export function normalizeKnownSqlInput(
   }
 
   const parameters = ownMember(input, parametersField) ?? {};
-  if (!isJsonObject(parameters)) {
+  if (!isPlainRecord(parameters)) {
     refuse(`Input field ${parametersField} must be a parameter object`);
   }
   for (const [name, value] of Object.entries(parameters)) {

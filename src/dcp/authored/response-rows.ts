@@ -1,6 +1,7 @@
 /** Finds the rows in an answer of an authored source. */
+import { isPlainRecord } from "../../base/untyped-values.ts";
 import { canonicalJson } from "../contract/canonical-json.ts";
-import { isJsonObject, type JsonObject, ownMember } from "./json-object.ts";
+import { type JsonObject, ownMember } from "./json-object.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredSourceSpec } from "./source-spec.ts";
 
@@ -12,7 +13,7 @@ export function lookupResponsePath(value: unknown, path: string): unknown {
     .filter(Boolean);
   return segments.reduce<unknown>((current, segment) => {
     if (Array.isArray(current)) return /^\d+$/.test(segment) ? current[Number(segment)] : undefined;
-    return isJsonObject(current) ? ownMember(current, segment) : undefined;
+    return isPlainRecord(current) ? ownMember(current, segment) : undefined;
   }, value);
 }
 
@@ -30,7 +31,7 @@ export function projectAuthoredRows(
     });
   }
   return rows.map((row: unknown, index) => {
-    if (!isJsonObject(row)) {
+    if (!isPlainRecord(row)) {
       throw new DcpAuthoredRuntimeError({ message: `Response row ${index} is not an object` });
     }
     return Object.fromEntries(

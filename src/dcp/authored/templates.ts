@@ -2,7 +2,8 @@
  * Templates hold placeholders such as `{{input.id}}`. There is no white space inside; any other
  * text between braces is ordinary text.
  */
-import { isJsonObject, type JsonObject, ownMember } from "./json-object.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
+import { type JsonObject, ownMember } from "./json-object.ts";
 
 export interface TemplateScopes {
   /** The normalised input. */
@@ -32,7 +33,7 @@ export function renderAuthoredBody(template: unknown, scopes: TemplateScopes): u
       : lookUp(scopes, scope as keyof TemplateScopes, name);
   }
   if (Array.isArray(template)) return template.map((item) => renderAuthoredBody(item, scopes));
-  if (!isJsonObject(template)) return template;
+  if (!isPlainRecord(template)) return template;
   return Object.fromEntries(
     Object.entries(template).map(([name, member]) => [name, renderAuthoredBody(member, scopes)]),
   );

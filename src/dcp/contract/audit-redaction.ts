@@ -2,6 +2,7 @@
  * What may stand in an audit line. Only known members are kept; their texts lose credentials,
  * encoded values, the values in URLs and the user's paths.
  */
+import { isObjectRecord } from "../../base/untyped-values.ts";
 import { compareNames } from "./canonical-json.ts";
 import type { FreeRecord } from "./fields.ts";
 
@@ -122,7 +123,7 @@ const USER_PATHS =
 export function sanitizeAuditEvent(event: FreeRecord): FreeRecord {
   return keepMembers(event, EVENT_KEYS, (value, key) => {
     if (key !== "details") return redactAuditValue(value, key);
-    return isRecord(value) ? sanitizeAuditDetails(value) : null;
+    return isObjectRecord(value) ? sanitizeAuditDetails(value) : null;
   });
 }
 
@@ -139,7 +140,7 @@ export function redactAuditValue(value: unknown, key?: string): unknown {
     return key !== undefined && PASS_THROUGH_KEYS.has(key) ? value : redactAuditText(value);
   }
   if (Array.isArray(value)) return value.map((item) => redactAuditValue(item));
-  if (!isRecord(value)) return value;
+  if (!isObjectRecord(value)) return value;
   return Object.fromEntries(
     Object.entries(value).map(([name, member]) => [name, redactAuditValue(member, name)]),
   );
@@ -192,8 +193,4 @@ function keepMembers(
       .toSorted(([a], [b]) => compareNames(a, b))
       .map(([key, value]) => [key, redact(value, key)]),
   );
-}
-
-function isRecord(value: unknown): value is FreeRecord {
-  return typeof value === "object" && value !== null;
 }

@@ -1,5 +1,6 @@
 /** The kit's own HTTP call, for connectors whose host offers none. It needs the platform's `fetch`. */
 import { Data, Effect } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 import type { DcpFetchJsonRequest } from "./host-capabilities.ts";
 import { formatVendorHttpError } from "./http-error.ts";
 
@@ -18,7 +19,7 @@ export function dcpFetchJson(request: DcpFetchJsonRequest): Effect.Effect<unknow
   const { url } = request;
   const failure = (cause: unknown) =>
     new DcpFetchError({
-      message: `DCP fetch failed on ${url}: ${cause instanceof Error ? cause.message : String(cause)}`,
+      message: `DCP fetch failed on ${url}: ${errorMessage(cause)}`,
       url,
       cause,
     });

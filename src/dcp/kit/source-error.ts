@@ -1,5 +1,6 @@
 /** The one failure of the first-party connectors: which connector, in which phase, and why. */
 import { Data } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 
 export type DcpSourcePhase =
   | "normalize"
@@ -24,7 +25,7 @@ export function dcpSourceErrorFor(
     new DcpSourceError({
       phase,
       connectorId,
-      message: cause instanceof Error ? cause.message : String(cause),
+      message: errorMessage(cause),
       cause,
     });
 }

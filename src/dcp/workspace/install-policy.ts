@@ -4,6 +4,7 @@
  * All reasons are collected, so that an author sees the whole list at once.
  */
 import { Effect, Schema } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 import type { DcpNetworkPermission } from "../contract/permissions.ts";
 import type { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import type { DcpValidationReport } from "../contract/validation-report.ts";
@@ -12,7 +13,6 @@ import {
   hasSameDigests,
   readBuildArtifactRecord,
 } from "./build/artifact.ts";
-import { errorText } from "./error-text.ts";
 
 export interface InstallPolicyReason {
   readonly code: string;
@@ -68,7 +68,7 @@ export const inspectInstallPolicy = Effect.fn("dcp.inspectInstallPolicy")(functi
   if (report.artifact) {
     const failure = (text: string) => (cause: unknown) =>
       new DcpPluginInstallInspectionError({
-        message: `${text}: ${errorText(cause)}`,
+        message: `${text}: ${errorMessage(cause)}`,
         pluginId: manifest.pluginId,
         cause,
       });

@@ -2,7 +2,8 @@
 import { cp, lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { Effect } from "effect";
-import { isJsonObject } from "../authored/json-object.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
+import { hasErrorCode } from "../../base/error-cause.ts";
 import type { DcpAuditEvent } from "../contract/audit-event.ts";
 import type {
   DcpVersionHistory,
@@ -42,7 +43,6 @@ import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import {
   callFileSystem,
   canonicalPluginRoot,
-  hasErrorCode,
   orIfMissing,
   readPluginFile,
   readPluginTextFile,
@@ -324,7 +324,7 @@ function isRegistryInstallReal(root: string, pluginId: string) {
 
 function holdsJsonObject(text: string): boolean {
   try {
-    return isJsonObject(JSON.parse(text));
+    return isPlainRecord(JSON.parse(text));
   } catch {
     return false;
   }

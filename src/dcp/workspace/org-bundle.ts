@@ -4,6 +4,7 @@
  */
 import { isDeepStrictEqual } from "node:util";
 import { Schema } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 import type { DcpBundleFileEntry } from "../contract/bundle-metadata.ts";
 import { compareNames } from "../contract/canonical-json.ts";
 import {
@@ -17,7 +18,6 @@ import {
 import { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import { DcpValidationReport } from "../contract/validation-report.ts";
 import { DcpPluginMetadata } from "../contract/workspace-records.ts";
-import { errorText } from "./error-text.ts";
 import { checkLocalInstallCeiling } from "./install-policy.ts";
 import { sha256 } from "./workspace-json.ts";
 
@@ -75,7 +75,7 @@ function decodeEnvelope(value: unknown): OrgPluginBundleEnvelope {
   try {
     return Schema.decodeUnknownSync(OrgPluginBundleEnvelope)(value);
   } catch (error) {
-    throw invalid(`Plugin bundle schema is invalid: ${errorText(error)}`);
+    throw invalid(`Plugin bundle schema is invalid: ${errorMessage(error)}`);
   }
 }
 
@@ -133,7 +133,7 @@ function checkEmbeddedRecords(
       const text = contents.get(path)!.toString("utf8");
       return Schema.decodeUnknownSync(Schema.parseJson(record))(text);
     } catch (error) {
-      throw invalid(`Plugin bundle metadata file is invalid: ${errorText(error)}`);
+      throw invalid(`Plugin bundle metadata file is invalid: ${errorMessage(error)}`);
     }
   };
   const embedded = {

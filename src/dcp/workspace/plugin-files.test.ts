@@ -6,7 +6,6 @@ import {
   canonicalPluginRoot,
   createPluginTempDirectory,
   ensurePluginDirectory,
-  isPathInsideRoot,
   type PluginPathFailure,
   listPluginFiles,
   readPluginFile,
@@ -169,15 +168,4 @@ describe("plugin files", () => {
       ]);
     }),
   );
-});
-
-it.each([
-  { path: "/plugin", inside: true },
-  { path: "/plugin/..notes", inside: true },
-  { path: "/plugin/a/../b", inside: true },
-  { path: "/plugin-two", inside: false },
-  { path: "/plugin/..", inside: false },
-  { path: "/", inside: false },
-])("$path lies inside /plugin: $inside", ({ path, inside }) => {
-  expect(isPathInsideRoot("/plugin", path)).toBe(inside);
 });

@@ -1,14 +1,10 @@
 /** The JSON files of a workspace: two-space indentation, one line feed at the end, replaced whole. */
 import { createHash } from "node:crypto";
 import { Effect, Schema } from "effect";
+import { hasErrorCode } from "../../base/error-cause.ts";
 import { becauseOf } from "./error-text.ts";
 import { WorkspaceFileParseError, WorkspaceFileReadError } from "./lifecycle/errors.ts";
-import {
-  hasErrorCode,
-  readPluginFile,
-  readPluginTextFile,
-  writePluginFileAtomically,
-} from "./plugin-files.ts";
+import { readPluginFile, readPluginTextFile, writePluginFileAtomically } from "./plugin-files.ts";
 
 export function writeWorkspaceJson(root: string, segments: readonly string[], value: unknown) {
   const data = `${JSON.stringify(value, null, 2)}\n`;

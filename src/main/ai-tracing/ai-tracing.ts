@@ -4,7 +4,6 @@
  * process: the shell configures it before the local agent server runs, which then traces each of its calls.
  * No failure of tracing reaches either of them.
  */
-import { setTimeout } from "node:timers/promises";
 import { OpenTelemetry } from "@ai-sdk/otel";
 import { type Attributes, context } from "@opentelemetry/api";
 import { AsyncLocalStorageContextManager } from "@opentelemetry/context-async-hooks";
@@ -19,6 +18,7 @@ import {
   TraceIdRatioBasedSampler,
 } from "@opentelemetry/sdk-trace-node";
 import type { TelemetryOptions } from "ai";
+import { within } from "../../base/time-limit.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { NdjsonFileSpanProcessor } from "./ndjson-trace-file.ts";
 import {
@@ -103,11 +103,11 @@ export function configureAiTelemetry(given: AiTelemetryOptions): void {
 
 /** Waits for what is not yet sent, but no longer than this. */
 export async function forceFlushAiTelemetry(timeoutMs = MAX_WAIT_MS): Promise<void> {
-  await settledWithin(timeoutMs, state.provider?.forceFlush());
+  await sendWithin(timeoutMs, state.provider?.forceFlush());
 }
 
 export async function shutdownAiTelemetry(timeoutMs = MAX_WAIT_MS): Promise<void> {
-  await settledWithin(timeoutMs, reset());
+  await sendWithin(timeoutMs, reset());
 }
 
 /** Switches tracing on for one model call, whose options it gives back unchanged when nobody listens. */
@@ -239,13 +239,8 @@ function areSame(one: AiTelemetryOptions, other: AiTelemetryOptions): boolean {
   return [...names].every((name) => one[name] === other[name]);
 }
 
-async function settledWithin(timeoutMs: number, work: Promise<void> | undefined): Promise<void> {
-  const timer = new AbortController();
-  try {
-    await Promise.race([work, setTimeout(timeoutMs, undefined, { signal: timer.signal })]);
-  } catch (error) {
+async function sendWithin(timeoutMs: number, sending: Promise<void> | undefined): Promise<void> {
+  await within(timeoutMs, sending).catch((error: unknown) => {
     console.warn("[LocalAgentTelemetry] spans were not sent", errorMessageWithCause(error));
-  } finally {
-    timer.abort();
-  }
+  });
 }

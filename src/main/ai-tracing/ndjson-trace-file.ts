@@ -1,7 +1,8 @@
 /** Writes ended spans to a file, one JSON record a line, for developers who want to read what a model was asked. */
 import { appendFileSync, mkdirSync } from "node:fs";
-import { dirname, isAbsolute, relative, resolve } from "node:path";
+import { dirname, isAbsolute, resolve } from "node:path";
 import type { ReadableSpan, SpanProcessor } from "@opentelemetry/sdk-trace-node";
+import { isInsideDirectory } from "../../base/inside-directory.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 
 /** Below the folder that the application was started in. */
@@ -51,8 +52,7 @@ export class NdjsonFileSpanProcessor implements SpanProcessor {
 /** The path must lead to a file inside the folder. */
 function resolveNdjsonTracePath(path: string, folder: string): string {
   const file = resolve(folder, path);
-  const inside = relative(folder, file);
-  if (path.trim() === "" || isAbsolute(path) || inside.startsWith("..") || isAbsolute(inside)) {
+  if (path.trim() === "" || isAbsolute(path) || !isInsideDirectory(file, folder)) {
     throw new InvalidNdjsonTraceFilePathError();
   }
   return file;

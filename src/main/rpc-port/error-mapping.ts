@@ -1,5 +1,6 @@
 /** Turns failures into the few that the window is told: no path and no driver's text gets through. */
 import { Cause, Option, Predicate, Runtime } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 import {
   DesktopFileError,
   QueryAuthError,
@@ -7,7 +8,7 @@ import {
 } from "../../contract/desktop-contract/errors.ts";
 
 export function mapLocalCacheReadError(error: unknown): DesktopFileError {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = errorMessage(error);
   const code = Predicate.hasProperty(error, "code") ? error.code : undefined;
   switch (text) {
     case "Local cache key escapes cache root":

@@ -1,7 +1,9 @@
 /** The published copy of the update state, for all who watch it: the present state, then each later one. */
 import { Context, Effect, Layer, PubSub, Stream } from "effect";
-import type { DesktopUpdateState } from "../../contract/desktop-contract/updates.ts";
-import { IDLE_UPDATE_STATE } from "../updates/update-state.ts";
+import {
+  IDLE_UPDATE_STATE,
+  type DesktopUpdateState,
+} from "../../contract/desktop-contract/updates.ts";
 
 export class DesktopUpdateHub extends Context.Tag("kelto/DesktopUpdateHub")<
   DesktopUpdateHub,

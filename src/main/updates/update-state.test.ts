@@ -1,7 +1,10 @@
 import { expect, it } from "vitest";
-import type { DesktopUpdateState } from "../../contract/desktop-contract/updates.ts";
+import {
+  IDLE_UPDATE_STATE,
+  type DesktopUpdateState,
+} from "../../contract/desktop-contract/updates.ts";
 import { updatePhaseForTransition } from "./update-phases.ts";
-import { type DesktopUpdateEvent, IDLE_UPDATE_STATE, reduceDesktopUpdate } from "./update-state.ts";
+import { type DesktopUpdateEvent, reduceDesktopUpdate } from "./update-state.ts";
 
 const source = "automatic";
 const version = "2.0.0";

@@ -39,8 +39,6 @@ export interface DesktopUpdateStep {
   readonly command: DesktopUpdateCommand;
 }
 
-export const IDLE_UPDATE_STATE: DesktopUpdateState = { status: "idle", checkedAt: null };
-
 export function reduceDesktopUpdate(
   state: DesktopUpdateState,
   event: DesktopUpdateEvent,

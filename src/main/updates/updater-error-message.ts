@@ -1,5 +1,6 @@
 /** Turns what failed in the updater into one short sentence for the window. */
 import { Schema } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 
 /** Its message can be shown; the cause is for the log. */
 export class DesktopUpdaterError extends Schema.TaggedError<DesktopUpdaterError>()(
@@ -16,7 +17,7 @@ const MAX_LENGTH = 240;
 const HTTP_FAILURE = /^(\d{3})\s"method:\s*[A-Z]+\surl:/;
 
 export function normalizeUpdaterErrorMessage(error: unknown): string {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = errorMessage(error);
   const status = HTTP_FAILURE.exec(text)?.[1];
   if (status !== undefined) return `Update server request failed (HTTP ${status}). Please retry.`;
   const line = text.split(/\r?\n/, 1)[0]!.trim();

@@ -4,7 +4,10 @@
  */
 import { Context, Effect, FiberSet, Layer, ManagedRuntime, Schema, Scope } from "effect";
 import { DesktopEventChannels } from "../../contract/desktop-contract/channels.ts";
-import type { DesktopUpdateState } from "../../contract/desktop-contract/updates.ts";
+import {
+  IDLE_UPDATE_STATE,
+  type DesktopUpdateState,
+} from "../../contract/desktop-contract/updates.ts";
 import type { Stop, Updater as PlatformUpdater } from "../../platform/desktop.ts";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
@@ -31,11 +34,7 @@ import {
   updatePhaseForTransition,
   updatePhaseTelemetryPayload,
 } from "./update-phases.ts";
-import {
-  type DesktopUpdateCommand,
-  type DesktopUpdateEvent,
-  IDLE_UPDATE_STATE,
-} from "./update-state.ts";
+import { type DesktopUpdateCommand, type DesktopUpdateEvent } from "./update-state.ts";
 import { DesktopUpdaterError, normalizeUpdaterErrorMessage } from "./updater-error-message.ts";
 
 const FIRST_CHECK_AFTER = "5 seconds";

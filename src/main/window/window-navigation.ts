@@ -1,4 +1,5 @@
 /** Keeps the main window on the product's pages, and brings it back to one when a page has failed. */
+import { errorMessage } from "../../base/error-cause.ts";
 import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { AppWindow } from "../../platform/desktop.ts";
 import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
@@ -188,5 +189,4 @@ function isOtherHost(from: string, to: string): boolean {
   return Boolean(fromHost && toHost) && fromHost !== toHost;
 }
 
-const loadFailure = (error: unknown) =>
-  cutUrlParameters(error instanceof Error ? error.message : String(error));
+const loadFailure = (error: unknown) => cutUrlParameters(errorMessage(error));

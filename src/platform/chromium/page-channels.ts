@@ -1,4 +1,5 @@
 /** The channels on which pages call the main process, for all pages together. */
+import { errorMessage } from "../../base/error-cause.ts";
 import type { PageChannels, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { Letter, PageLink } from "./page-link.ts";
@@ -21,7 +22,7 @@ export function createPageChannels(): PageCalls {
       if (!answer) throw new Error(`Nothing answers on the channel "${channel}"`);
       reply(["answer", call], [await answer(sender, ...values)]);
     } catch (error) {
-      reply(["failure", call], [error instanceof Error ? error.message : String(error)]);
+      reply(["failure", call], [errorMessage(error)]);
     }
   };
 

@@ -3,6 +3,7 @@
  * for schema names and for table names; a dataset is public when both parts of its name pass.
  */
 import { Either, Schema } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
 
 const PatternLists = Schema.Struct({
   /** Without this list every name is included; an empty one includes none. */
@@ -139,6 +140,6 @@ function compileRegex(pattern: string): Either.Either<NameTest, string> {
       const whole = new RegExp(`^(?:${pattern})$`);
       return (name) => whole.test(name);
     },
-    catch: (error) => (error instanceof Error ? error.message : String(error)),
+    catch: errorMessage,
   });
 }

@@ -1,6 +1,6 @@
 /** Turns a plugin's folder of sources into one self-contained module and records what it was built from. */
 import { Effect } from "effect";
-import { errorText } from "../error-text.ts";
+import { errorMessage } from "../../../base/error-cause.ts";
 import { nowIso } from "../lifecycle/audit-file.ts";
 import {
   canonicalPluginRoot,
@@ -50,7 +50,7 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
     cause instanceof DcpPluginPathBoundaryError
       ? cause
       : new DcpPluginBuildError({
-          message: `Failed to build DCP plugin: ${errorText(cause)}`,
+          message: `Failed to build DCP plugin: ${errorMessage(cause)}`,
           cause,
         }),
   );

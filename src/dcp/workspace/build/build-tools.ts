@@ -8,7 +8,8 @@ import { createRequire } from "node:module";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Effect } from "effect";
-import { DcpPluginPathBoundaryError, hasErrorCode } from "../plugin-files.ts";
+import { hasErrorCode } from "../../../base/error-cause.ts";
+import { DcpPluginPathBoundaryError } from "../plugin-files.ts";
 import { type AssetReader, EmbeddedAssets, realizeEmbeddedBuildAsset } from "./embedded-assets.ts";
 import { DcpPluginBuildError, DcpPluginBuildToolUnavailableError } from "./errors.ts";
 

@@ -8,12 +8,11 @@ import { realpath } from "node:fs/promises";
 import { delimiter, dirname, join, resolve, sep } from "node:path";
 import { promisify } from "node:util";
 import { Effect, Schema } from "effect";
+import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+import { errorCode, hasErrorCode } from "../../../base/error-cause.ts";
 import {
   callFileSystem,
-  errorCode,
   findPluginPath,
-  hasErrorCode,
-  isPathInsideRoot,
   orIfMissing,
   readPluginTextFile,
   removePluginPath,
@@ -116,7 +115,7 @@ const findOwnFiles = Effect.fnUntraced(function* (
   );
   const isOwnFile: IsOwnFile = (path) =>
     path.split(sep).includes("node_modules") ||
-    ownFolders.some((own) => isPathInsideRoot(own, path));
+    ownFolders.some((own) => isInsideOrSameDirectory(path, own));
   return isOwnFile;
 });
 

@@ -4,13 +4,13 @@
  */
 import { join } from "node:path";
 import { Effect, Schema } from "effect";
+import { isPlainRecord } from "../../../base/untyped-values.ts";
+import { errorMessage } from "../../../base/error-cause.ts";
 import { runAuthoredSourceFixture } from "../../authored/authored-fixture.ts";
 import type { FixtureCheck } from "../../authored/fixture-check.ts";
-import { isJsonObject } from "../../authored/json-object.ts";
 import { DcpKnownSqlFixture, runKnownSqlFixture } from "../../authored/known-sql-fixture.ts";
 import { decodeKnownSqlSourceSpec } from "../../authored/known-sql-spec.ts";
 import type { DcpSourceDefinition, DcpTabularSchema } from "../../contract/source-definition.ts";
-import { errorText } from "../error-text.ts";
 import { findPluginPath, readPluginTextFile } from "../plugin-files.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 
@@ -59,7 +59,7 @@ export function checkPlainFixtures(
           status: "failed",
           message:
             "Fixture paths must remain inside the canonical fixture directory and may not contain symbolic links.",
-          details: { error: errorText(error) },
+          details: { error: errorMessage(error) },
         },
       ],
     }),
@@ -76,12 +76,12 @@ const observePlainFixture = Effect.fnUntraced(function* (
   const text = yield* readPluginTextFile(root, ...file);
   const recorded = yield* Schema.decodeUnknown(Schema.parseJson())(text);
   const rows = rowsOf(recorded);
-  const fields = new Set(rows.filter(isJsonObject).flatMap((row) => Object.keys(row)));
+  const fields = new Set(rows.filter(isPlainRecord).flatMap((row) => Object.keys(row)));
   return observationOf(source, { fixturePath, rows, observedFields: [...fields] });
 });
 
 function rowsOf(recorded: unknown): readonly unknown[] {
-  const rows = isJsonObject(recorded) ? recorded["rows"] : recorded;
+  const rows = isPlainRecord(recorded) ? recorded["rows"] : recorded;
   return Array.isArray(rows) ? rows : [];
 }
 
@@ -197,7 +197,7 @@ function checkAuthoredSource(
     const fixture = yield* readPluginTextFile(fixtures.root, ...fixtureFile);
     const { diagnostics, rows, schema } = yield* Effect.tryPromise({
       try: () => run(JSON.parse(spec), JSON.parse(fixture)),
-      catch: errorText,
+      catch: errorMessage,
     });
     const observedFields = schema?.fields.map(({ name }) => name);
     const observation = observationOf(source, { fixturePath, rows, observedFields });
@@ -206,7 +206,7 @@ function checkAuthoredSource(
     Effect.catchAll((error) =>
       Effect.succeed(
         failure(`${names.fixture} could not be decoded or executed for source "${sourceKey}".`, {
-          error: errorText(error),
+          error: errorMessage(error),
         }),
       ),
     ),

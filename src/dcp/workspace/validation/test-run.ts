@@ -4,9 +4,9 @@
  * of all of them at once.
  */
 import { Effect } from "effect";
+import { errorMessage } from "../../../base/error-cause.ts";
 import { ENTRYPOINT, readSourceManifest } from "../build/artifact.ts";
 import { SOURCE_ENTRYPOINTS } from "../build/build-plugin.ts";
-import { errorText } from "../error-text.ts";
 import { nowIso } from "../lifecycle/audit-file.ts";
 import { findPluginPath, readPluginFile, readPluginTextFile } from "../plugin-files.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
@@ -48,7 +48,7 @@ export const runPluginTests = Effect.fn("dcp.runPluginTests")(function* (
       checkId: "manifest.schema",
       status: "failed",
       message: "manifest.json is missing or does not match the DCP v2 schema.",
-      details: { error: errorText(read.left) },
+      details: { error: errorMessage(read.left) },
     };
     return {
       ok: false,

@@ -3,6 +3,7 @@
  * later: it names the build that it was made for.
  */
 import { Effect } from "effect";
+import { errorMessage } from "../../../base/error-cause.ts";
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import type { DcpValidationReport } from "../../contract/validation-report.ts";
 import {
@@ -12,7 +13,6 @@ import {
   readBuildArtifactRecord,
   readSourceManifest,
 } from "../build/artifact.ts";
-import { errorText } from "../error-text.ts";
 import { checkLocalInstallCeiling } from "../install-policy.ts";
 import { canonicalPluginRoot } from "../plugin-files.ts";
 import { sha256 } from "../workspace-json.ts";
@@ -66,7 +66,7 @@ function checkBuildFreshness(pluginPath: string, requireBuild: boolean) {
         message: requireBuild
           ? "Build metadata is missing or unreadable. Rebuild before validating."
           : "Build metadata is missing; this no-build test report cannot authorize installation.",
-        details: { error: errorText(error) },
+        details: { error: errorMessage(error) },
       },
     }),
     onSuccess: ({ built, current }): BuildFreshness => {
