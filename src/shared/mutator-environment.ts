@@ -2,10 +2,19 @@
  * What a running mutator is given: its transaction and the acting user. Guards take both from here,
  * so the same guard serves every mutator.
  */
-import type { ServerTransaction, Transaction } from "@rocicorp/zero";
+import type { ServerTransaction } from "@rocicorp/zero";
 import { Context, Effect, Schema } from "effect";
 import type { SyncedSchema } from "./sync/synced-schema.ts";
 import type { QueryContext } from "./sync/tenant-query.ts";
+
+/** A body writes through the table writers; only on the server can it also read, with SQL. */
+export type MutatorTx =
+  | ServerTx
+  | { readonly location: "client"; readonly mutate: ServerTx["mutate"] };
+export type ServerTx = Pick<
+  ServerTransaction<SyncedSchema, unknown>,
+  "location" | "mutate" | "dbTransaction"
+>;
 
 /** What named queries get too, and what the sync server alone fills in. */
 export interface MutatorContext extends QueryContext {
@@ -25,7 +34,7 @@ export interface RuntimeEligibilityDecision {
 
 export class ZeroMutatorEnvironment extends Context.Tag("zero-mutators/ZeroMutatorEnvironment")<
   ZeroMutatorEnvironment,
-  { readonly tx: Transaction<SyncedSchema, unknown>; readonly ctx: MutatorContext }
+  { readonly tx: MutatorTx; readonly ctx: MutatorContext }
 >() {}
 
 export class ZeroMutatorExecutionError extends Schema.TaggedError<ZeroMutatorExecutionError>()(
@@ -35,7 +44,7 @@ export class ZeroMutatorExecutionError extends Schema.TaggedError<ZeroMutatorExe
 
 /** The transaction when the mutator runs on the sync server; in a client this fails. */
 export function requireServerTransaction(): Effect.Effect<
-  ServerTransaction<SyncedSchema, unknown>,
+  ServerTx,
   ZeroMutatorExecutionError,
   ZeroMutatorEnvironment
 > {

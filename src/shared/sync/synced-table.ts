@@ -4,6 +4,16 @@
  */
 import { type ColumnBuilder, type SchemaValue, table } from "@rocicorp/zero";
 
+/** Any table of the schema, for code that treats them all alike. */
+export interface Table {
+  readonly name: string;
+  readonly serverName?: string;
+  readonly primaryKey: readonly string[];
+  readonly columns: Readonly<
+    Record<string, { readonly type: string; readonly serverName?: string }>
+  >;
+}
+
 export function syncedTable<
   const Name extends string,
   const Columns extends Record<string, ColumnBuilder<SchemaValue>>,

@@ -1,0 +1,25 @@
+/** The fields that argument records are made of. */
+import type { ReadonlyJSONValue } from "@rocicorp/zero";
+import { Schema } from "effect";
+
+export const text = Schema.String;
+export const texts = Schema.Array(text);
+export const nonEmptyText = Schema.NonEmptyString;
+export const optionalText = Schema.optional(text);
+/** In an update, null clears the column and an absent field keeps it. */
+export const clearableText = Schema.optional(Schema.NullOr(text));
+export const optionalNumber = Schema.optional(Schema.Number);
+export const optionalBoolean = Schema.optional(Schema.Boolean);
+
+/** The caller's clock in milliseconds since the epoch, so that both runs write the same time. */
+export const timestamp = Schema.Number;
+
+/** Unchecked: arguments travel as JSON, so whatever arrives is a JSON value. */
+export const anyValue: Schema.Schema<ReadonlyJSONValue> = Schema.Any;
+export const anyValues = Schema.Record({ key: text, value: anyValue });
+
+export function optionalOneOf<const Values extends readonly [string, ...string[]]>(
+  ...values: Values
+) {
+  return Schema.optional(Schema.Literal(...values));
+}
