@@ -3,7 +3,7 @@
  * that reads or writes the cache finds its folder and its files with these functions, so that no key
  * can name a file elsewhere.
  */
-import { isAbsolute, join, relative, relative, resolve } from "node:path";
+import { isAbsolute, join, relative, resolve } from "node:path";
 import { Schema } from "effect";
 import { isInsideOrSameDirectory } from "../base/inside-directory.ts";
 
