@@ -1,0 +1,247 @@
+/**
+ * What a turn and an agent harness know of each other. A harness opens sessions with an outside
+ * coding agent, submits turns to them and reports each turn as a stream of events.
+ */
+import { Context, Data, Effect, Layer, type Scope, type Stream } from "effect";
+
+export class AgentHarness extends Context.Tag("kelto/AgentHarness")<
+  AgentHarness,
+  {
+    readonly info: Effect.Effect<HarnessInfo>;
+    readonly health: Effect.Effect<HarnessHealth, HarnessUnavailableError>;
+    readonly openSession: (options: {
+      readonly models?: HarnessModelSelection | undefined;
+      readonly createNew?: boolean | undefined;
+      readonly title?: string | undefined;
+    }) => Effect.Effect<HarnessSession, HarnessSessionError | HarnessStartError, Scope.Scope>;
+  }
+>() {}
+
+export interface HarnessInfo {
+  readonly harnessId: string;
+  readonly transport: string;
+}
+
+export interface HarnessHealth {
+  readonly status: "ready";
+  readonly transport: string;
+}
+
+/** It serves one turn at a time. */
+export interface HarnessSession {
+  readonly sessionId: string;
+  /** True once the agent's process is gone: the session serves no more turns. */
+  readonly hasEnded: Effect.Effect<boolean>;
+  /** Applies from the next turn. */
+  readonly setModels: (models: HarnessModelSelection) => Effect.Effect<void>;
+  readonly submitTurn: (turn: HarnessTurnRequest) => Stream.Stream<HarnessEvent, HarnessTurnError>;
+  readonly respondToApproval: (
+    approvalId: string,
+    decision: HarnessApprovalDecision,
+  ) => Effect.Effect<void, HarnessApprovalError>;
+  readonly interrupt: Effect.Effect<void, HarnessTurnError>;
+}
+
+export interface HarnessModel {
+  readonly providerId: string;
+  readonly modelId: string;
+}
+
+export interface HarnessModelSelection {
+  readonly main: HarnessModel;
+  /** For turns of the task class "background". */
+  readonly small?: HarnessModel | undefined;
+}
+
+export interface HarnessTurnRequest {
+  readonly prompt: string;
+  readonly system?: string | undefined;
+  /** What was said before the prompt. Only a session that has heard nothing yet passes it on. */
+  readonly earlierConversation?: string | undefined;
+  readonly taskClass?: HarnessTaskClass | undefined;
+  /** Reaches the agent unchanged. */
+  readonly planMode?: unknown;
+  readonly turnId?: string | undefined;
+}
+
+export type HarnessTaskClass = "main" | "background";
+
+export type HarnessEvent = Data.TaggedEnum<{
+  TurnStarted: { readonly turnId: string };
+  TextDelta: { readonly partId: string; readonly delta: string };
+  ReasoningDelta: { readonly partId: string; readonly delta: string };
+  ToolInputStart: { readonly toolCallId: string; readonly toolName: string };
+  ToolInputDelta: { readonly toolCallId: string; readonly delta: string };
+  ToolCall: { readonly toolCallId: string; readonly toolName: string; readonly input: unknown };
+  ToolResult: {
+    readonly toolCallId: string;
+    readonly toolName: string;
+    readonly output: unknown;
+    readonly isError: boolean;
+  };
+  ApprovalRequested: { readonly request: HarnessApprovalRequest };
+  Retry: { readonly turnId: string; readonly attempt: number; readonly reason: string };
+  Usage: { readonly usage: HarnessUsage };
+  TurnFinished: {
+    readonly turnId: string;
+    readonly reason: HarnessFinishReason;
+    readonly errorMessage?: string;
+  };
+}>;
+
+export type HarnessFinishReason = "stop" | "tool-calls" | "length" | "error" | "aborted" | "other";
+
+export interface HarnessUsage {
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+  readonly totalTokens: number;
+  readonly cacheReadTokens: number;
+  readonly cacheWriteTokens: number;
+  readonly reasoningTokens: number;
+}
+
+export interface HarnessApprovalRequest {
+  readonly approvalId: string;
+  /** Empty when unknown, like `toolName`. */
+  readonly toolCallId: string;
+  readonly toolName: string;
+  readonly reason?: string;
+  readonly metadata: Readonly<Record<string, unknown>>;
+}
+
+export type HarnessApprovalDecision =
+  | { readonly _tag: "Allow"; readonly scope: "once" }
+  | { readonly _tag: "Deny"; readonly reason?: string | undefined };
+
+export class PermissionGate extends Context.Tag("kelto/AgentHarness/PermissionGate")<
+  PermissionGate,
+  {
+    readonly requestDecision: (
+      request: HarnessApprovalRequest,
+    ) => Effect.Effect<HarnessApprovalDecision, PermissionGateError>;
+  }
+>() {}
+
+export class ProviderAuth extends Context.Tag("kelto/AgentHarness/ProviderAuth")<
+  ProviderAuth,
+  {
+    readonly status: (providerId: string) => Effect.Effect<ProviderAuthState, ProviderAuthError>;
+    readonly beginOAuth: (
+      providerId: string,
+    ) => Effect.Effect<
+      { readonly url: string; readonly method: string; readonly instructions?: string },
+      ProviderAuthError
+    >;
+    readonly completeOAuth: (
+      providerId: string,
+    ) => Effect.Effect<ProviderAuthState, ProviderAuthError>;
+    readonly setApiKey: (
+      providerId: string,
+      key: string,
+    ) => Effect.Effect<ProviderAuthState, ProviderAuthError>;
+  }
+>() {}
+
+export interface ProviderAuthState {
+  readonly providerId: string;
+  readonly state: "connected" | "expired" | "disconnected";
+}
+
+/** Reserved, like `ModelResolver`: neither has operations yet. */
+export class RequestHeaderContributor extends Context.Tag(
+  "kelto/AgentHarness/RequestHeaderContributor",
+)<RequestHeaderContributor, object>() {}
+
+export class ModelResolver extends Context.Tag("kelto/AgentHarness/ModelResolver")<
+  ModelResolver,
+  object
+>() {}
+
+interface Failure {
+  readonly message: string;
+  readonly cause?: unknown;
+}
+export class HarnessStartError extends Data.TaggedError("HarnessStartError")<Failure> {}
+export class HarnessUnavailableError extends Data.TaggedError("HarnessUnavailableError")<Failure> {}
+export class HarnessSessionError extends Data.TaggedError("HarnessSessionError")<Failure> {}
+export class HarnessTurnError extends Data.TaggedError("HarnessTurnError")<Failure> {}
+export class HarnessApprovalError extends Data.TaggedError("HarnessApprovalError")<Failure> {}
+export class PermissionGateError extends Data.TaggedError("PermissionGateError")<Failure> {}
+export class ProviderAuthError extends Data.TaggedError("ProviderAuthError")<Failure> {}
+export class ModelResolutionError extends Data.TaggedError("ModelResolutionError")<Failure> {}
+
+export const claudeBridgeModels = [
+  "claude-fable-5",
+  "claude-opus-4-8",
+  "claude-sonnet-5",
+  "claude-sonnet-4-6",
+  "claude-haiku-4-5",
+] as const;
+export type ClaudeBridgeModel = (typeof claudeBridgeModels)[number];
+
+export const DEFAULT_CLAUDE_BRIDGE_MODEL: ClaudeBridgeModel = "claude-opus-4-8";
+
+export function isClaudeBridgeModel(value: unknown): value is ClaudeBridgeModel {
+  return claudeBridgeModels.some((model) => model === value);
+}
+
+/** Of the rules that match, the last one holds. */
+export interface PermissionRule {
+  readonly permission: string;
+  readonly pattern: string;
+  readonly action: "allow" | "deny";
+}
+
+export interface PiHarnessSpawnOptions {
+  /** The chat's repository folder, or else the work directory. */
+  readonly cwd?: string | undefined;
+  readonly runtimeWorkDir?: string | undefined;
+  readonly skillPaths?: readonly string[] | undefined;
+  readonly fsRules?: readonly PermissionRule[] | undefined;
+  readonly env?: Readonly<Record<string, string | undefined>> | undefined;
+  /** Packaged builds only. */
+  readonly runtime?: PiRuntimePaths | undefined;
+}
+
+export interface PiRuntimePaths {
+  readonly piBin: string;
+  readonly piArgsPrefix: readonly string[];
+  readonly extraEnv: Readonly<Record<string, string>>;
+  readonly bridgeEntryPath: string;
+  readonly sandboxRuntimeEntryPath: string;
+  readonly claudeExecutablePath: string | undefined;
+}
+
+/** What an agent runtime keeps of its harness sessions, by session key. */
+export interface HarnessSessionHolder {
+  readonly harnessSessionsByKey: Map<string, OpenHarnessSession>;
+  /** The end of the last opening that was asked for. */
+  readonly harnessSessionChainsByKey: Map<string, Promise<void>>;
+}
+
+export interface OpenHarnessSession {
+  /** Closing it ends the agent's process. */
+  readonly scope: Scope.CloseableScope;
+  readonly session: HarnessSession;
+}
+
+export type RunPromise = <A, E>(effect: Effect.Effect<A, E>) => Promise<A>;
+
+/** The variable decides when it says yes or no; otherwise the window's flag does. */
+export function resolvePiHarnessEnabled(choice: {
+  readonly envValue?: string | undefined;
+  readonly flagEnabled?: boolean | undefined;
+}): boolean {
+  const said = choice.envValue?.trim().toLowerCase();
+  if (said !== undefined && ["1", "true", "yes", "on"].includes(said)) return true;
+  if (said !== undefined && ["0", "false", "no", "off", ""].includes(said)) return false;
+  return choice.flagEnabled ?? false;
+}
+
+const DISABLED = "AgentHarness not implemented (M2.2 OpenCode / M3 Pi)";
+
+export const disabledHarnessLayer = Layer.succeed(AgentHarness, {
+  info: Effect.dieMessage(DISABLED),
+  health: Effect.suspend(() => new HarnessUnavailableError({ message: DISABLED })),
+  openSession: () => new HarnessSessionError({ message: DISABLED }),
+});
