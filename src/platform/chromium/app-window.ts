@@ -4,7 +4,7 @@ import type { AppWindow, Bounds, Stop, WindowEvent, WindowOptions, Windows } fro
 import { Listeners } from "../listeners.ts";
 import type { Browser } from "./browser.ts";
 import { createNavigation } from "./navigation.ts";
-import type { PageCalls } from "./page-channels.ts";
+import type { PageCalls } from "../page-channels.ts";
 import { createPage, type ChromiumPage, type PageSurroundings } from "./page.ts";
 import type { ChromiumWebSession } from "./web-session.ts";
 

@@ -10,7 +10,7 @@ import { startHelper } from "./helper-process.ts";
 import { createMenus } from "./menus.ts";
 import { showNotification } from "./notifications.ts";
 import { openExternally } from "./open-externally.ts";
-import { createPageChannels } from "./page-channels.ts";
+import { createPageChannels } from "../page-channels.ts";
 import { createSecretStorage } from "./secret-storage.ts";
 import { registerUrlScheme, unregisterUrlScheme } from "./url-scheme.ts";
 import type { UpdateFeedSettings } from "./updater/update-feed.ts";

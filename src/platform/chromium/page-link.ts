@@ -10,7 +10,7 @@ import type { BrowserWindow } from "./browser.ts";
 import { callText } from "./call-text.ts";
 import { serveLargeValues } from "./large-values.ts";
 import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";
-import { makeValuePacker } from "./page/values.ts";
+import { makeValuePacker } from "../page-values.ts";
 import { joinWorlds, startPageWorld } from "./page/worlds.ts";
 
 export interface PageLink {

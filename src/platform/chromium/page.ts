@@ -6,7 +6,7 @@ import type { DevToolsSession } from "./devtools-pipe.ts";
 import { guardFrames } from "./frame-guards.ts";
 import type { Navigation } from "./navigation.ts";
 import { netErrorNumber } from "./net-errors.ts";
-import type { PageCalls } from "./page-channels.ts";
+import type { PageCalls } from "../page-channels.ts";
 import { watchConsole } from "./page-console.ts";
 import { openPageLink, type BridgeSettings, type PageLink } from "./page-link.ts";
 import { openPagePorts, type PagePorts } from "./page-ports.ts";

@@ -9,7 +9,7 @@ import type { PageBridge } from "../page-bridge.ts";
 import { PLAIN_WINDOW } from "../testing/scripted-desktop.ts";
 import { createWindows, type ChromiumWindow } from "./app-window.ts";
 import { createBrowser } from "./browser.ts";
-import { createPageChannels } from "./page-channels.ts";
+import { createPageChannels } from "../page-channels.ts";
 import { createWebSession } from "./web-session.ts";
 
 type Answer = string | ((request: IncomingMessage, response: ServerResponse) => unknown);

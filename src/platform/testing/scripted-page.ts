@@ -2,9 +2,9 @@
 import type { EditFlags, Page, PageEvents, Port, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { PageBridge, PageMessage } from "../page-bridge.ts";
-import type { PageCalls } from "../chromium/page-channels.ts";
+import type { PageCalls } from "../page-channels.ts";
 import type { Letter } from "../chromium/page-link.ts";
-import { makeValuePacker } from "../chromium/page/values.ts";
+import { makeValuePacker } from "../page-values.ts";
 
 /** What happens at an address that does not simply answer. */
 export type AddressBehaviour =

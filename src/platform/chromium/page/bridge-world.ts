@@ -3,7 +3,7 @@
  * document, before the application's bridge script, and travels there as text.
  */
 import type { PageBridge, PageMessage } from "../../page-bridge.ts";
-import type { makeValuePacker } from "./values.ts";
+import type { makeValuePacker } from "../../page-values.ts";
 import type { joinWorlds } from "./worlds.ts";
 
 export interface BridgeWorldSettings {

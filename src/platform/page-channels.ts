@@ -1,8 +1,8 @@
 /** The channels on which pages call the main process, for all pages together. */
-import { errorMessage } from "../../base/error-cause.ts";
-import type { PageChannels, Sender } from "../desktop.ts";
-import { Listeners } from "../listeners.ts";
-import type { Letter, PageLink } from "./page-link.ts";
+import { errorMessage } from "./../base/error-cause.ts";
+import type { PageChannels, Sender } from "./desktop.ts";
+import { Listeners } from "./listeners.ts";
+import type { Letter, PageLink } from "./chromium/page-link.ts";
 
 type Answer = (sender: Sender, ...values: unknown[]) => unknown;
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { makeValuePacker } from "./values.ts";
+import { makeValuePacker } from "./page-values.ts";
 
 const { pack, unpack } = makeValuePacker();
 
