@@ -17,7 +17,7 @@ export interface Product {
 
 /** The page's own policy, as strict as a careful product would send it. */
 const CONTENT_POLICY =
-  "default-src 'none'; script-src 'self'; style-src 'self'; connect-src 'self'";
+  "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self'; connect-src 'self'";
 
 export async function startProduct(options: {
   /** 0 takes a free port. */
@@ -75,6 +75,10 @@ async function pageRoute(obeysTests: boolean): Promise<Route> {
   const files: Record<string, { type: string; content: string | Uint8Array }> = {
     "/page.js": { type: "text/javascript", content: bundled.outputFiles[0]!.contents },
     "/page.css": { type: "text/css", content: await readFile(new URL("page.css", folder)) },
+    "/icon.svg": {
+      type: "image/svg+xml",
+      content: await readFile(new URL("../../icon.svg", folder)),
+    },
   };
   const page = { type: "text/html", content: await readFile(new URL("page.html", folder)) };
 

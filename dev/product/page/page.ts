@@ -1,4 +1,4 @@
-/** The stand-in's web application: one panel for each thing that the desktop can do. */
+/** The stand-in's web application: one panel for each thing that the desktop can do, in a few views. */
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { aboutPanel } from "./about-panel.ts";
 import { appPanel } from "./app-panel.ts";
@@ -6,21 +6,27 @@ import { panel } from "./elements.ts";
 import { filesPanel } from "./files-panel.ts";
 import { portPanel } from "./port-panel.ts";
 import { obeyTests } from "./remote.ts";
-import { signInPanel } from "./sign-in-panel.ts";
+import { signedInPerson } from "./signed-in-person.ts";
+import { showViews, type View } from "./views.ts";
 
 /** Put in place by the server. */
 declare const OBEYS_TESTS: boolean;
 
+const VIEWS: readonly View[] = [
+  { title: "Chat", panels: [] },
+  { title: "Warehouse", panels: [] },
+  { title: "Plugins", panels: [] },
+  { title: "This desktop", panels: [aboutPanel, portPanel, filesPanel, appPanel], isGrid: true },
+];
+
 const { halvex } = window as typeof window & { halvex?: { desktop: DesktopApi } };
 
-document
-  .querySelector("main")!
-  .append(
-    ...(halvex === undefined
-      ? [panel("No desktop", "This page runs in a browser. Open it with npm start.")]
-      : [aboutPanel, signInPanel, portPanel, filesPanel, appPanel].map((show) =>
-          show(halvex.desktop),
-        )),
-  );
+if (halvex === undefined) {
+  const notice = panel("No desktop", "This page runs in a browser. Open it with npm start.");
+  document.querySelector("main")!.append(notice);
+} else {
+  showViews(VIEWS, halvex.desktop);
+  document.querySelector("footer")!.append(signedInPerson(halvex.desktop));
+}
 
 if (OBEYS_TESTS) void obeyTests(halvex?.desktop);

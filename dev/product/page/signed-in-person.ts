@@ -1,8 +1,9 @@
+/** Who is signed in, and the way in or out. Signing in happens in the person's own browser. */
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
-import { element, panel, result } from "./elements.ts";
+import { element, result } from "./elements.ts";
 
-export function signInPanel(desktop: DesktopApi): HTMLElement {
-  return panel("You", "Signing in happens in your own browser.", result(describe(desktop)));
+export function signedInPerson(desktop: DesktopApi): HTMLElement {
+  return result(describe(desktop));
 }
 
 async function describe(desktop: DesktopApi): Promise<Node> {
