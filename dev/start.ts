@@ -4,6 +4,7 @@
  * second start only brings the window of the first to the front, whose files a new build would remove.
  */
 import { type ChildProcess, spawn } from "node:child_process";
+import { stop as stopBundler } from "esbuild";
 import { claimSingleInstance } from "../src/platform/chromium/single-instance.ts";
 import { buildDesktop } from "./build.ts";
 import { agentRpcRoute } from "./product/agent-rpc.ts";
@@ -42,7 +43,9 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
     if (!areEnding.includes(true)) process.exit(1); // else the command ends with them
   });
 }
-launch(await building);
+const mainScript = await building;
+await stopBundler(); // it would keep more memory than the application and its browser together
+launch(mainScript);
 
 function launch(script: string): void {
   // When the application starts itself anew, the next process has the same output. So the output
