@@ -20,7 +20,9 @@ function open(): ParentChannel {
   const send = (message: unknown) => void process.send?.(message, undefined, undefined, () => {});
   const relay = new PortRelay(send);
   // Not process.exit(): a busy isolate can hold it up.
-  process.on("disconnect", () => process.kill(process.pid, "SIGKILL"));
+  const end = () => process.kill(process.pid, "SIGKILL");
+  process.on("disconnect", end);
+  if (!process.connected) end(); // it went while this helper was loading
 
   const receive = (message: unknown) => {
     if (relay.receive(message)) return;

@@ -1,8 +1,11 @@
-import { fork } from "node:child_process";
+import { fork, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, describe, expect, it } from "vitest";
+import { afterEach, describe, expect, it, onTestFinished } from "vitest";
+import { readFileIfPresent } from "../../base/read-file-if-present.ts";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import type { HelperOptions, HelperProcess, Port } from "../desktop.ts";
 import { createPortPair } from "../ports.ts";
 import { startHelper } from "./helper-process.ts";
@@ -140,27 +143,59 @@ describe("a helper process", () => {
        const attempt = (act) => { try { return String(act()); } catch (error) { return error.code; } };
        parent.postMessage([
          attempt(() => writeFileSync(${JSON.stringify(join(folder, "written"))}, "")),
+         attempt(() => typeof process.getBuiltinModule("node:sqlite")),
          attempt(() => spawnSync("true").status),
          attempt(() => readFileSync(${JSON.stringify(script(""))}).length > 0),
        ]);`,
       { runsUntrustedScripts: true },
     );
-    expect(await next()).toEqual(["ERR_ACCESS_DENIED", "ERR_ACCESS_DENIED", "true"]);
+    expect(await next()).toEqual(["ERR_ACCESS_DENIED", "undefined", "ERR_ACCESS_DENIED", "true"]);
   });
 
-  it("ends with the main process, however that ends", async () => {
-    const helperScript = script(`parent.postMessage(process.pid); setInterval(() => {}, 1000);`);
-    const main = script(`
-      import { startHelper } from ${JSON.stringify(new URL("./helper-process.ts", import.meta.url))};
-      const helper = startHelper({ script: ${JSON.stringify(helperScript)}, serviceName: "Test", env: {} });
-      helper.on("message", (pid) => parent.postMessage(pid));`);
-    const child = fork(main); // a plain one, as another program would start it
-    const pid = await new Promise<number>((resolve) => child.on("message", resolve as never));
-    expect(isRunning(pid)).toBe(true);
-    child.kill("SIGKILL");
-    await expect.poll(() => isRunning(pid)).toBe(false);
+  it("opens no debugger by a signal, neither in the main process nor in a helper", async () => {
+    const helper = script(`import { url } from "node:inspector";
+      for (const pid of [process.ppid, process.pid]) process.kill(pid, "SIGUSR1");
+      setTimeout(() => parent.postMessage(url() ?? "none"), 500);`);
+    const main = startMain(`import { url } from "node:inspector";
+      const helper = startHelper({ script: ${JSON.stringify(helper)}, serviceName: "Test", env: {} });
+      helper.on("message", (address) => parent.postMessage([address, url() ?? "none"]));`);
+    expect((await once(main, "message"))[0]).toEqual(["none", "none"]);
   });
 });
+
+it.each([
+  { child: "an idle helper", act: "setInterval(() => {}, 1000)" },
+  { child: "a helper in a busy loop", act: "for (;;);" },
+  { child: "a picker command", act: undefined },
+])("$child ends with the main process, however that ends", async ({ act }) => {
+  const place = temporaryFolder();
+  const pidFile = join(place, "pid");
+  writeFileSync(join(place, "zenity"), `#!/bin/sh\necho $$ > ${pidFile}\nexec /bin/sleep 100`, {
+    mode: 0o755,
+  });
+  const helper = script(`import { writeFileSync } from "node:fs";
+    writeFileSync(${JSON.stringify(pidFile)}, String(process.pid)); ${act}`);
+  const main = startMain(
+    act === undefined
+      ? `import { findPicker } from ${JSON.stringify(new URL("./pickers.ts", import.meta.url))};
+         process.env.PATH = ${JSON.stringify(place)};
+         findPicker()({ kind: "file", title: "", filters: [] });`
+      : `startHelper({ script: ${JSON.stringify(helper)}, serviceName: "Test", env: {} });`,
+  );
+  const pid = () => Number(readFileIfPresent(pidFile));
+  await expect.poll(pid).toBeGreaterThan(0);
+  expect(isRunning(pid())).toBe(true);
+  main.kill("SIGKILL");
+  await expect.poll(() => isRunning(pid())).toBe(false);
+});
+
+/** A main process of its own, started as any other program would. */
+function startMain(body: string): ChildProcess {
+  const helpers = JSON.stringify(new URL("./helper-process.ts", import.meta.url));
+  const main = fork(script(`import { startHelper } from ${helpers};\n${body}`));
+  onTestFinished(() => void main.kill("SIGKILL"));
+  return main;
+}
 
 function isRunning(pid: number): boolean {
   try {

@@ -4,6 +4,7 @@ import { constants } from "node:os";
 import type { HelperEvents, HelperOptions, HelperProcess, Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { type Handover, PortRelay } from "../port-relay.ts";
+import { endWithMain } from "./end-with-main.ts";
 
 /** What a shell answers for a program that cannot be started. */
 const NOT_STARTED = 127;
@@ -14,18 +15,29 @@ const ABORTED = ["SIGABRT", "SIGTRAP", "SIGILL"].map(
   (name) => 128 + constants.signals[name as NodeJS.Signals],
 );
 const LONGEST_REPORT = 65_536;
-const UNTRUSTED = ["--no-node-snapshot", "--permission", "--allow-addons", "--allow-fs-read=*"];
+const UNTRUSTED = [
+  "--no-node-snapshot",
+  "--permission",
+  "--allow-addons",
+  "--allow-fs-read=*",
+  "--no-experimental-sqlite", // it writes files past the permissions
+  "--disable-warning=SecurityWarning", // about the addons, at each start
+];
 
 export function startHelper(options: HelperOptions): HelperProcess {
+  // Any helper can send signals, and with this one Node.js opens a debugger unless somebody listens.
+  if (process.listenerCount("SIGUSR1") === 0) process.on("SIGUSR1", () => {});
   const child = fork(options.script, [], {
     serialization: "advanced", // bytes, dates and undefined survive
     silent: true,
     env: { ...options.env },
     execArgv: [
       `--title=${options.serviceName}`,
+      "--disable-sigusr1",
       ...(options.runsUntrustedScripts === true ? UNTRUSTED : []),
     ],
   });
+  endWithMain(child);
   const listeners = new Listeners<HelperEvents>();
   // Sending to a process that has ended is no failure: its end is an event.
   const send = (message: unknown) => void child.send(message as object, () => {});

@@ -2,6 +2,7 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { endWithMain } from "./end-with-main.ts";
 
 export interface PickerOptions {
   readonly kind: "file" | "folder";
@@ -80,6 +81,7 @@ function anyCasePattern(extension: string): string {
 function pick(command: string, args: string[], signal: AbortSignal): Promise<string | null> {
   return new Promise((resolve, reject) => {
     const picker = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"], signal });
+    endWithMain(picker);
     let text = "";
     picker.stdout.setEncoding("utf8").on("data", (chunk: string) => (text += chunk));
     picker.on("error", (error) => (signal.aborted ? resolve(null) : reject(error)));
