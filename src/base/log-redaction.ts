@@ -42,13 +42,20 @@ const DENIED_DYNAMIC_IMPORT = "DCP sandbox denied dynamic import";
 const AGENT_RUNTIME_PREFIX = "[LocalAgentServer/opencode]";
 const AGENT_RUNTIME_CONTENT = /\b(?:command|stdout|stderr|tool|bash|returned|output|input)\b/i;
 
-/** A copy of the value with content, local paths and SQL replaced by tags. */
-export function sanitizeLogValue(value: unknown): unknown {
+/** A copy of the value with content, local paths and SQL replaced by tags. Each text is prepared first. */
+export function sanitizeLogValue(value: unknown, prepare = (text: string) => text): unknown {
   try {
-    return sanitize(value, new Map());
+    return sanitize(value, prepare, new Map());
   } catch {
     return "[unreadable]"; // a member that throws when it is read, or nesting beyond the stack
   }
+}
+
+/** For texts that others wrote, such as error messages: their addresses keep host and path only. */
+export function cutUrlParameters(text: string): string {
+  return text
+    .replaceAll(/:\/\/([^\s"'<>?#]*)(?:[?#][^\s"'<>]*)?/g, "://$1")
+    .replaceAll(/(ticket|token)=[^\s"'<>&]+/gi, "$1=");
 }
 
 /**
@@ -81,17 +88,23 @@ export function summarizeErrorForLog(error: unknown): ErrorSummary {
 }
 
 /** `copies` keeps an object that occurs many times from being walked as often, or for ever. */
-function sanitize(value: unknown, copies: Map<object, unknown>): unknown {
-  if (typeof value === "string") return sanitizeText(value);
+function sanitize(
+  value: unknown,
+  prepare: (text: string) => string,
+  copies: Map<object, unknown>,
+): unknown {
+  if (typeof value === "string") return sanitizeText(prepare(value));
   if (!isObjectRecord(value)) return value;
   if (copies.has(value)) return copies.get(value);
   copies.set(value, "[circular]");
   const copy = Array.isArray(value)
-    ? value.map((item) => sanitize(item, copies))
+    ? value.map((item) => sanitize(item, prepare, copies))
     : Object.fromEntries(
         Object.entries(value).map(([key, member]) => [
           key,
-          isContentKey(key) ? `[REDACTED:${redactionHash(member)}]` : sanitize(member, copies),
+          isContentKey(key)
+            ? `[REDACTED:${redactionHash(member)}]`
+            : sanitize(member, prepare, copies),
         ]),
       );
   copies.set(value, copy);

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 
 /** Creates the file's folder when it is missing. */
@@ -13,15 +13,13 @@ export async function replaceFile(
   data: string | Uint8Array,
   mode = PLAIN_MODE,
 ): Promise<void> {
-  const written = temporaryName(file);
   await mkdir(dirname(file), { recursive: true });
-  try {
-    await writeFile(written, data, { mode, flag: "wx", flush: true });
-    await rename(written, file);
-  } catch (error) {
-    await rm(written, { force: true }).catch(() => {});
-    throw error;
-  }
+  await replaceBy(file, (written) => writeFile(written, data, { mode, flag: "wx", flush: true }));
+}
+
+/** For a file of any size, in a folder that exists. No reader sees a part of it, but it is not flushed. */
+export async function replaceFileWithCopy(file: string, source: string): Promise<void> {
+  await replaceBy(file, (written) => copyFile(source, written));
 }
 
 /** For steps that nothing may interrupt, and for the end of the process. */
@@ -37,6 +35,17 @@ export function replaceFileSync(file: string, data: string | Uint8Array, mode = 
     } catch {
       // The first failure says more.
     }
+    throw error;
+  }
+}
+
+async function replaceBy(file: string, write: (written: string) => Promise<void>): Promise<void> {
+  const written = temporaryName(file);
+  try {
+    await write(written);
+    await rename(written, file);
+  } catch (error) {
+    await rm(written, { force: true }).catch(() => {});
     throw error;
   }
 }

@@ -3,6 +3,11 @@
  * decides through the environment, and the client is loaded only when it will be used.
  */
 import {
+  sanitizeBreadcrumb,
+  sanitizeEvent,
+  sanitizeLog,
+} from "../../base/crash-report-redaction.ts";
+import {
   crashReportDataCollection,
   crashReportDsn,
   crashReportTracesSampleRate,
@@ -19,7 +24,11 @@ export async function startCrashReporting(env: NodeJS.ProcessEnv = process.env):
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
     initialScope: { tags: { process } },
-    beforeSendLog: (log) => ({ ...log, attributes: { ...log.attributes, process } }),
+    // A helper's requests go to strangers, who have no use for our traces.
+    tracePropagationTargets: [],
+    beforeSend: sanitizeEvent,
+    beforeSendLog: (log) => sanitizeLog(log, process),
+    beforeBreadcrumb: sanitizeBreadcrumb,
     integrations: (defaults) => [
       ...defaults.filter(({ name }) => name !== "VercelAI"),
       Sentry.consoleLoggingIntegration({ levels: ["warn", "error"] }),

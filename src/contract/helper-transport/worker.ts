@@ -5,6 +5,7 @@
  */
 import { Worker } from "@effect/platform";
 import { WorkerError } from "@effect/platform/WorkerError";
+import { RpcClientError } from "@effect/rpc/RpcClientError";
 import { Deferred, Effect, Either, Exit, Layer, Scope } from "effect";
 import type { HelperProcess } from "../../platform/desktop.ts";
 
@@ -20,6 +21,16 @@ export const layerUtilityProcessWorker = (
     // The framework never recovers when this function throws, so it only hands on the starter.
     Worker.layerSpawner(() => start),
   );
+
+/**
+ * Why a call failed whose process was refused or has died: the framework only says "Error in worker".
+ * Any other failure stays as it is.
+ */
+export function helperFailure<Failure>(error: Failure): Failure | Error {
+  if (!(error instanceof RpcClientError && error.cause instanceof WorkerError)) return error;
+  const reason = error.cause.cause;
+  return reason instanceof Error ? reason : new Error(String(reason));
+}
 
 const platform = Worker.makePlatform<() => HelperProcess>()({
   setup: ({ worker: start, scope }) =>

@@ -42,13 +42,6 @@ export function summarizeUrlForLog(address: string): UrlSummary {
 
 const sortedKeys = (params: URLSearchParams) => [...params.keys()].toSorted();
 
-/** For texts that others wrote, such as error messages: their addresses keep host and path only. */
-export function cutUrlParameters(text: string): string {
-  return text
-    .replaceAll(/:\/\/([^\s"'<>?#]*)(?:[?#][^\s"'<>]*)?/g, "://$1")
-    .replaceAll(/(ticket|token)=[^\s"'<>&]+/gi, "$1=");
-}
-
 type AuthCookieKind =
   | "halvex-hint"
   | "halvex-org"

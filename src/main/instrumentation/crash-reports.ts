@@ -2,15 +2,18 @@
  * Crash reports of the main process. Only packaged builds load the client and send anything; in all others
  * these functions do nothing, so that callers need not ask.
  */
-import type { Breadcrumb, ErrorEvent, Log } from "@sentry/node";
+import type { Breadcrumb, Log } from "@sentry/node";
 import { buildSettings } from "../../contract/build-settings.ts";
 import {
   crashReportDataCollection,
   crashReportDsn,
   crashReportTracesSampleRate,
 } from "../../contract/crash-report-settings.ts";
-import { sanitizeLogValue } from "../../base/log-redaction.ts";
-import { cutUrlParameters } from "./auth-summaries.ts";
+import {
+  sanitizeBreadcrumb,
+  sanitizeEvent,
+  sanitizeLog,
+} from "../../base/crash-report-redaction.ts";
 
 export interface ReportedUser {
   readonly userId: string;
@@ -66,8 +69,12 @@ export function reportException(error: unknown): void {
   sentry?.captureException(error);
 }
 
-export function reportMessage(message: string, tags: Readonly<Record<string, string>>): void {
-  sentry?.captureMessage(message, { level: "error", tags });
+export function reportMessage(
+  message: string,
+  tags: Readonly<Record<string, string>>,
+  extra: Readonly<Record<string, unknown>> = {},
+): void {
+  sentry?.captureMessage(message, { level: "error", tags, extra });
 }
 
 /** Notes what happened, to be sent with the next report. */
@@ -97,15 +104,12 @@ export function crashReportTracing() {
 /** What a console line becomes before it is sent; null keeps it here. */
 export function prepareCrashReportLog(log: Log, user: ReportedUser | undefined): Log | null {
   if (UNREPORTED_LINES.some((line) => log.message.includes(line))) return null;
-  const message = String(sanitizeLogValue(String(log.message)));
-  const attributes = Object.entries({ ...log.attributes, process: "main" }).map(
-    ([name, value]) => [name, sanitizeLogValue(value)] as const,
-  );
+  const { message, attributes } = sanitizeLog(log, "main");
   return {
     ...log,
     message,
     attributes: {
-      ...Object.fromEntries(attributes),
+      ...attributes,
       ...(message.startsWith(CANARY_TAG) && {
         "canary.name": "desktop-log-canary",
         "canary.kind": message.slice(CANARY_TAG.length).trim(),
@@ -113,22 +117,5 @@ export function prepareCrashReportLog(log: Log, user: ReportedUser | undefined):
       ...(user?.orgId && { orgId: user.orgId }),
       ...(user?.userId && { userId: user.userId }),
     },
-  };
-}
-
-/** An exception's message is a text like any other, and can repeat an address with a ticket. */
-function sanitizeEvent(event: ErrorEvent): ErrorEvent {
-  for (const exception of event.exception?.values ?? []) {
-    exception.value = String(sanitizeLogValue(cutUrlParameters(exception.value ?? "")));
-  }
-  return event;
-}
-
-export function sanitizeBreadcrumb(breadcrumb: Breadcrumb): Breadcrumb {
-  const { message, data } = breadcrumb;
-  return {
-    ...breadcrumb,
-    ...(message !== undefined && { message: String(sanitizeLogValue(message)) }),
-    ...(data !== undefined && { data: sanitizeLogValue(data) as Record<string, unknown> }),
   };
 }

@@ -1,11 +1,12 @@
 /**
  * `main.log`: whatever the main process writes to its console, for people who look for what went wrong.
  * Each line is written at once, since the process can end right after it and a second launch writes to
- * the same file.
+ * the same file. Addresses lose their parameters, which can be tickets and signatures.
  */
 import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { format } from "node:util";
+import { cutUrlParameters } from "../../base/log-redaction.ts";
 
 /** At this size the file makes room for a new one; the one before it is kept as `main.old.log`. */
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
@@ -24,7 +25,7 @@ export function copyConsoleToFile(file: string): FileLog {
 
   const log: FileLog = {
     write(level, ...values) {
-      const line = `${new Date().toISOString()} [${level === "log" ? "info" : level}] ${format(...values)}\n`;
+      const line = `${new Date().toISOString()} [${level === "log" ? "info" : level}] ${cutUrlParameters(format(...values))}\n`;
       try {
         if (bytes > MAX_FILE_BYTES) bytes = makeRoom(file);
         appendFileSync(file, line, { mode: 0o600 });

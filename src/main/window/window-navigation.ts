@@ -1,9 +1,10 @@
 /** Keeps the main window on the product's pages, and brings it back to one when a page has failed. */
 import { errorMessage } from "../../base/error-cause.ts";
+import { cutUrlParameters } from "../../base/log-redaction.ts";
 import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { AppWindow } from "../../platform/desktop.ts";
 import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
-import { cutUrlParameters, summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
+import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
 import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
 import {
