@@ -1,0 +1,51 @@
+/**
+ * The tokens of Snowflake's SDK, kept encrypted for the warehouse process. Keys are stored as hashes, since
+ * they name account and user. Nothing here fails: without the file a user only has to sign in again.
+ */
+import { join } from "node:path";
+import { Option, Schema } from "effect";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { sha256Hex } from "../../base/hashing.ts";
+import type { SecretStorage } from "../../platform/desktop.ts";
+import { openSecretFile } from "../../shared/secret-file.ts";
+
+const SnowflakeCredentialCache = Schema.Struct({
+  tokens: Schema.optional(
+    Schema.Record({ key: Schema.String, value: Schema.NullOr(Schema.String) }),
+  ),
+});
+type SnowflakeCredentialCache = typeof SnowflakeCredentialCache.Type;
+const decodeCache = Schema.decodeOption(Schema.parseJson(SnowflakeCredentialCache));
+
+export function openSnowflakeCredentials(userDataFolder: string, secretStorage: SecretStorage) {
+  const file = openSecretFile<SnowflakeCredentialCache>({
+    path: join(userDataFolder, "snowflake-cache", "credentials.bin"),
+    secretStorage,
+    empty: {},
+    decode: (text) => Option.getOrUndefined(decodeCache(text)),
+    encode: (cache) => JSON.stringify(cache),
+    warning: "[snowflake-auth] Failed to read credential cache:",
+  });
+  const update: typeof file.update = (change) => {
+    try {
+      file.update(change);
+    } catch (error) {
+      console.warn(
+        "[snowflake-auth] Failed to write credential cache:",
+        errorMessageWithCause(error),
+      );
+    }
+  };
+  const find = (key: string) => file.read().tokens?.[sha256Hex(key)];
+  const write = (key: string, value: string | null) =>
+    update(({ tokens }) => ({ tokens: { ...tokens, [sha256Hex(key)]: value } }));
+
+  return {
+    read: (key: string) => find(key) ?? null,
+    write,
+    remove: (key: string) => {
+      if (find(key) !== undefined) write(key, null);
+    },
+    clear: () => update(() => ({})),
+  };
+}

@@ -1,0 +1,73 @@
+/** Starts one warehouse process, relays what it prints and hands it a bridge of its own. */
+import { cutUrlParameters } from "../../base/log-redaction.ts";
+import { LOCAL_CACHE_FOLDER_VARIABLE, localCacheFolder } from "../../contract/local-cache.ts";
+import type { App, Desktop, HelperProcess } from "../../platform/desktop.ts";
+import { AuthBridgePortHandoff } from "../ipc-protocol.ts";
+import type { AuthBridgeServer } from "./auth-bridge-server.ts";
+import type { WarehouseChildLifecycle } from "./child-lifecycle.ts";
+import {
+  describeAbnormalExit,
+  WAREHOUSE_PROCESS_TAG,
+  type WarehouseChildExitReport,
+} from "./exit-report.ts";
+
+export interface SpawnOptions {
+  readonly desktop: Pick<Desktop, "app" | "startHelper" | "createPortPair">;
+  /** The program of the warehouse process. */
+  readonly script: string;
+  readonly reportExit: (report: WarehouseChildExitReport) => void;
+}
+
+/** Throws when too many processes were started of late. */
+export function spawnWarehouseChild(
+  { desktop, script, reportExit }: SpawnOptions,
+  lifecycle: WarehouseChildLifecycle["Type"],
+  bridgeServer: AuthBridgeServer["Type"],
+): HelperProcess {
+  lifecycle.recordSpawnAndAssertAllowed();
+  const env = warehouseChildEnv(desktop.app);
+  const child = desktop.startHelper({ script, serviceName: "Kelto Warehouse Driver", env });
+  logWhatHappens(child);
+  child.on("spawn", () => lifecycle.spawned(child));
+  child.on("exit", () => lifecycle.exited(child));
+  void describeAbnormalExit(child).then((report) => report && reportExit(report));
+
+  const [ours, theirs] = desktop.createPortPair();
+  lifecycle.trackBridge(child, bridgeServer.open(ours));
+  const stopWaiting = child.on("message", () => {
+    stopWaiting();
+    child.postMessage(AuthBridgePortHandoff, [theirs]);
+    console.log("[warehouse-host] Auth bridge port handed off to child");
+  });
+  return child;
+}
+
+/** All of main's own, because the vendors' libraries take proxies and certificates from it. */
+function warehouseChildEnv(app: App): Record<string, string> {
+  return {
+    ...(process.env as Record<string, string>),
+    SENTRY_ENABLED: app.isPackaged ? "1" : "",
+    SENTRY_PROCESS: WAREHOUSE_PROCESS_TAG,
+    SENTRY_RELEASE: app.version,
+    USER_DATA_PATH: app.folders.userData,
+    [LOCAL_CACHE_FOLDER_VARIABLE]: localCacheFolder(process.env, app.folders.userData),
+  };
+}
+
+function logWhatHappens(child: HelperProcess): void {
+  const { stdout, stderr } = child;
+  stdout?.setEncoding("utf8").on("data", (chunk: string) => {
+    process.stdout.write(`[warehouse-child] ${chunk}`);
+  });
+  stderr?.setEncoding("utf8").on("data", (chunk: string) => {
+    console.error(`[warehouse-child] ${cutUrlParameters(chunk).replace(/\n$/, "")}`);
+  });
+  child.on("spawn", () => {
+    const streams = `stdout=${stdout && "pipe"} stderr=${stderr && "pipe"}`;
+    console.log(`[warehouse-host] child spawned (pid=${child.pid}) ${streams}`);
+  });
+  child.on("fatalError", ({ type, location }) => {
+    console.error(`[warehouse-host] utility-process fatal error: ${type} at ${location}`);
+  });
+  child.on("exit", (code) => console.log(`[warehouse-host] child exited with code=${code}`));
+}

@@ -1,0 +1,171 @@
+/**
+ * The warehouse process as main sees it: one function for each thing that it can do. The first call starts
+ * the process, and one that dies is replaced. A call rejects with the error record itself.
+ */
+import { RpcClient, type RpcClientError } from "@effect/rpc";
+import { Context, Data, Effect, Layer, ManagedRuntime } from "effect";
+import { layerConsoleLogger } from "../../base/console-logger.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { runPromise } from "../../base/run-promise.ts";
+import type {
+  BigQuerySchemaScanParams,
+  SnowflakeSchemaScanParams,
+} from "../../contract/desktop-contract/warehouse.ts";
+import {
+  helperFailure,
+  layerUtilityProcessWorker,
+} from "../../contract/helper-transport/worker.ts";
+import type { Desktop } from "../../platform/desktop.ts";
+import {
+  type BigQueryQueryParams,
+  type BigQuerySchemaScanRequest,
+  type DatabricksConnectionParams,
+  type DatabricksQueryParams,
+  type ExecuteWarehouseQueryRequest,
+  type SnowflakeQueryParams,
+  WarehouseRpcGroup,
+} from "../ipc-protocol.ts";
+import {
+  AuthBridgeServer,
+  layerAuthBridgeOperations,
+  layerAuthBridgeServer,
+  type WarehouseSignIns,
+} from "./auth-bridge-server.ts";
+import { layerWarehouseChildLifecycle, WarehouseChildLifecycle } from "./child-lifecycle.ts";
+import { type SpawnOptions, spawnWarehouseChild } from "./spawn.ts";
+
+const START_SECONDS = 30;
+const CANCEL_ACK_SECONDS = 5;
+/** Calls in flight. With the default of one, a cancel would wait for its own query. */
+const MAX_CALLS = 1_000;
+
+export interface WarehouseHostOptions extends SpawnOptions {
+  readonly desktop: SpawnOptions["desktop"] & Pick<Desktop, "secretStorage">;
+  readonly signIns: WarehouseSignIns;
+}
+
+export class CancelAckTimeoutError extends Data.TaggedError("CancelAckTimeoutError")<{
+  readonly message: string;
+}> {}
+
+let runtime:
+  | ManagedRuntime.ManagedRuntime<WarehouseClient | WarehouseChildLifecycle, unknown>
+  | undefined;
+
+/** Comes before all else here, and starts nothing. */
+export function setUpWarehouseHost(options: WarehouseHostOptions): void {
+  runtime = ManagedRuntime.make(layerWarehouseHost(options));
+}
+
+/** Starts the process ahead of its first use. Never fails. */
+export async function startWarehouseChild(): Promise<void> {
+  try {
+    const { pong, uptimeMs } = await call((child) =>
+      Effect.timeout(child.Ping({ message: "startup" }), `${START_SECONDS} seconds`),
+    );
+    console.log(`[warehouse-host] ${pong} (child uptime ${uptimeMs}ms)`);
+  } catch (error) {
+    console.error("[warehouse-host] startup Ping failed:", errorMessageWithCause(error));
+  }
+}
+
+/** Ends the process. Later calls fail and start no other. */
+export async function disposeWarehouseHost(): Promise<void> {
+  const disposed = runtime;
+  runtime = undefined;
+  await disposed?.dispose();
+}
+
+export const warehouseOperations = {
+  executeSnowflakeQuery: (request: ExecuteWarehouseQueryRequest<SnowflakeQueryParams>) =>
+    call((child) => child.ExecuteSnowflakeQuery(request)),
+  cancelSnowflakeQuery: (requestId: string) => cancel("Snowflake", requestId),
+  executeSnowflakeSchemaScan: (params: typeof SnowflakeSchemaScanParams.Type) =>
+    call((child) => child.ExecuteSnowflakeSchemaScan(params)),
+  discoverSnowflakeMetadataViaChild: (account: string) =>
+    call((child) => child.DiscoverSnowflakeMetadata({ account })),
+  testSnowflakeConnection: (params: SnowflakeQueryParams) =>
+    call((child) => child.TestSnowflakeConnection(params)),
+
+  executeBigQueryQuery: (request: ExecuteWarehouseQueryRequest<BigQueryQueryParams>) =>
+    call((child) => child.ExecuteBigQueryQuery(request)),
+  cancelBigQueryQuery: (requestId: string) => cancel("BigQuery", requestId),
+  executeBigQuerySchemaScanViaChild: (
+    input: BigQuerySchemaScanRequest | typeof BigQuerySchemaScanParams.Type,
+  ) =>
+    call((child) => child.ExecuteBigQuerySchemaScan("params" in input ? input : { params: input })),
+  listBigQueryProjectsViaChild: () => call((child) => child.ListBigQueryProjects({})),
+  testBigQueryConnection: (params: BigQueryQueryParams) =>
+    call((child) => child.TestBigQueryConnection({ params })),
+
+  executeDatabricksQuery: (request: ExecuteWarehouseQueryRequest<DatabricksQueryParams>) =>
+    call((child) => child.ExecuteDatabricksQuery(request)),
+  cancelDatabricksQuery: (requestId: string) => cancel("Databricks", requestId),
+  executeDatabricksSchemaScanViaChild: (params: DatabricksConnectionParams) =>
+    call((child) => child.ExecuteDatabricksSchemaScan({ params })),
+  listDatabricksWarehousesViaChild: (host: string) =>
+    call((child) => child.ListDatabricksWarehouses({ host })),
+  listDatabricksCatalogsViaChild: (host: string) =>
+    call((child) => child.ListDatabricksCatalogs({ host })),
+  listDatabricksSchemasViaChild: (host: string, catalog: string) =>
+    call((child) => child.ListDatabricksSchemas({ host, catalog })),
+  testDatabricksConnection: (params: DatabricksQueryParams) =>
+    call((child) => child.TestDatabricksConnection(params)),
+};
+export type WarehouseOperations = typeof warehouseOperations;
+
+class WarehouseClient extends Context.Tag("WarehouseClient")<
+  WarehouseClient,
+  RpcClient.FromGroup<typeof WarehouseRpcGroup, RpcClientError.RpcClientError>
+>() {}
+
+/** Released from the top: the process is asked to end before its bridge closes and before any kill. */
+function layerWarehouseHost(options: WarehouseHostOptions) {
+  const spawner = Effect.map(
+    Effect.all([WarehouseChildLifecycle, AuthBridgeServer]),
+    ([lifecycle, bridgeServer]) =>
+      layerUtilityProcessWorker(() => spawnWarehouseChild(options, lifecycle, bridgeServer)),
+  );
+  return Layer.scoped(WarehouseClient, RpcClient.make(WarehouseRpcGroup)).pipe(
+    Layer.provide(RpcClient.layerProtocolWorker({ size: 1, concurrency: MAX_CALLS })),
+    Layer.provide(Layer.unwrapEffect(spawner)),
+    Layer.provideMerge(Layer.merge(layerAuthBridgeServer, layerWarehouseChildLifecycle)),
+    Layer.provide(layerAuthBridgeOperations(options.desktop, options.signIns)),
+    Layer.provideMerge(layerConsoleLogger),
+  );
+}
+
+async function call<A, E>(
+  ask: (child: WarehouseClient["Type"]) => Effect.Effect<A, E, WarehouseChildLifecycle>,
+): Promise<A> {
+  if (runtime === undefined) throw new Error("The warehouse host is not running");
+  return await runPromise(
+    Effect.flatMap(WarehouseClient, ask).pipe(
+      Effect.mapError(helperFailure),
+      Effect.provide(runtime),
+    ),
+  );
+}
+
+/** A process that does not answer a cancel is killed, and with it all of its queries. */
+function cancel(
+  warehouse: "Snowflake" | "BigQuery" | "Databricks",
+  requestId: string,
+): Promise<void> {
+  const label = `cancel${warehouse}Query(${requestId})`;
+  const giveUp = Effect.gen(function* () {
+    yield* Effect.logWarning(
+      `[warehouse-host] ${label} did not ack within ${CANCEL_ACK_SECONDS}s — killing child to force respawn`,
+    );
+    (yield* WarehouseChildLifecycle).killCurrent();
+    return yield* new CancelAckTimeoutError({
+      message: `cancel-ack timeout for ${label} (child killed; will respawn)`,
+    });
+  });
+  return call((child) =>
+    child[`Cancel${warehouse}Query`]({ requestId }).pipe(
+      Effect.timeout(`${CANCEL_ACK_SECONDS} seconds`),
+      Effect.catchTag("TimeoutException", () => giveUp),
+    ),
+  );
+}

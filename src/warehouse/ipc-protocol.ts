@@ -1,0 +1,274 @@
+/**
+ * What the main process and the warehouse process say to each other. Main asks for warehouse work through
+ * the RPC group; the warehouse process asks for tokens and the browser over the auth bridge, a port of its
+ * own. The rows of a query cross neither.
+ */
+import { Rpc, RpcGroup } from "@effect/rpc";
+import { Schema } from "effect";
+import { QueryAuthError, QueryFailed } from "../contract/desktop-contract/errors.ts";
+import {
+  BigQueryProjectList,
+  BigQuerySchemaScanParams,
+  DatabricksCatalogList,
+  DatabricksSchemaList,
+  DatabricksWarehouseList,
+  SchemaScanResult,
+  SnowflakeMetadata,
+  SnowflakeSchemaScanParams,
+} from "../contract/desktop-contract/warehouse.ts";
+
+const OptionalString = Schema.optional(Schema.String);
+
+export const SnowflakeQueryParams = Schema.Struct({
+  account: Schema.String,
+  warehouse: Schema.String,
+  database: OptionalString,
+  role: OptionalString,
+  sql: Schema.String,
+});
+export type SnowflakeQueryParams = typeof SnowflakeQueryParams.Type;
+
+export const BigQueryQueryParams = Schema.Struct({
+  projectId: Schema.String,
+  location: Schema.String,
+  sql: Schema.String,
+});
+export type BigQueryQueryParams = typeof BigQueryQueryParams.Type;
+
+export const DatabricksConnectionParams = Schema.Struct({
+  host: Schema.String,
+  httpPath: Schema.String,
+  catalog: OptionalString,
+  schema: OptionalString,
+});
+export type DatabricksConnectionParams = typeof DatabricksConnectionParams.Type;
+
+export const DatabricksQueryParams = Schema.Struct({
+  ...DatabricksConnectionParams.fields,
+  sql: Schema.String,
+});
+export type DatabricksQueryParams = typeof DatabricksQueryParams.Type;
+
+export const ExecuteWarehouseQueryRequest = <Params>(params: Schema.Schema<Params>) =>
+  Schema.Struct({
+    /** A cancel names the query by it. */
+    requestId: Schema.String,
+    params,
+    /** A presigned address, or a URI of the local cache. */
+    uploadUrl: Schema.String,
+    /** Where in the local cache an uploaded file is kept as well. */
+    localCacheKey: OptionalString,
+    /** A cancel came before this request: the statement is cancelled as soon as it has an id. */
+    initialCancelPending: Schema.Boolean,
+  });
+export type ExecuteWarehouseQueryRequest<Params> = ReturnType<
+  typeof ExecuteWarehouseQueryRequest<Params>
+>["Type"];
+
+export const CancelQueryRequest = Schema.Struct({ requestId: Schema.String });
+
+/** The cloud's request on whose behalf a sign-in may start. The window's own calls name none. */
+export const SignInPurpose = Schema.Struct({
+  requestId: OptionalString,
+  requestType: OptionalString,
+});
+export type SignInPurpose = typeof SignInPurpose.Type;
+
+export const BigQuerySchemaScanRequest = Schema.Struct({
+  ...SignInPurpose.fields,
+  params: BigQuerySchemaScanParams,
+});
+export type BigQuerySchemaScanRequest = typeof BigQuerySchemaScanRequest.Type;
+
+export const PingResponse = Schema.Struct({ pong: Schema.String, uptimeMs: Schema.Number });
+
+export const ResultField = Schema.Struct({
+  name: Schema.String,
+  /** A PostgreSQL type OID. */
+  dataTypeID: Schema.Number,
+  /** The warehouse's own name of the type. */
+  nativeType: OptionalString,
+});
+export type ResultField = typeof ResultField.Type;
+
+/** What is left of a query on any of the warehouses, once its Parquet file is delivered. */
+export const ExecuteWarehouseQueryResult = Schema.Struct({
+  fields: Schema.Array(ResultField),
+  rowCount: Schema.Number,
+  /** SHA-256 of the file, in lower-case hexadecimal. */
+  checksum: Schema.String,
+  sizeBytes: Schema.Number,
+});
+export type ExecuteWarehouseQueryResult = typeof ExecuteWarehouseQueryResult.Type;
+
+export class QueryCancelled extends Schema.TaggedError<QueryCancelled>()("QueryCancelled", {
+  message: Schema.String,
+}) {}
+
+/** Understood but never sent: a vendor's time-out is a `QueryFailed`. */
+export class QueryTimeout extends Schema.TaggedError<QueryTimeout>()("QueryTimeout", {
+  message: Schema.String,
+  timeoutMs: Schema.optional(Schema.Number),
+}) {}
+
+export class UploadFailed extends Schema.TaggedError<UploadFailed>()("UploadFailed", {
+  message: Schema.String,
+  /** Of the storage's answer, when it refused the file. */
+  status: Schema.optional(Schema.Number),
+  body: OptionalString,
+}) {}
+
+const error = Schema.Union(QueryAuthError, QueryFailed);
+const execution = <Params>(params: Schema.Schema<Params>) => ({
+  payload: ExecuteWarehouseQueryRequest(params),
+  success: ExecuteWarehouseQueryResult,
+  error: Schema.Union(QueryAuthError, QueryCancelled, QueryFailed, QueryTimeout, UploadFailed),
+});
+
+export const WarehouseRpcGroup = RpcGroup.make(
+  Rpc.make("Ping", { payload: { message: Schema.String }, success: PingResponse }),
+
+  Rpc.make("ExecuteSnowflakeQuery", execution(SnowflakeQueryParams)),
+  Rpc.make("CancelSnowflakeQuery", { payload: CancelQueryRequest }),
+  Rpc.make("ExecuteSnowflakeSchemaScan", {
+    payload: SnowflakeSchemaScanParams,
+    success: SchemaScanResult,
+    error,
+  }),
+  Rpc.make("DiscoverSnowflakeMetadata", {
+    payload: { account: Schema.String },
+    success: SnowflakeMetadata,
+    error,
+  }),
+  Rpc.make("TestSnowflakeConnection", { payload: SnowflakeQueryParams, error }),
+
+  Rpc.make("ExecuteBigQueryQuery", execution(BigQueryQueryParams)),
+  Rpc.make("CancelBigQueryQuery", { payload: CancelQueryRequest }),
+  Rpc.make("ExecuteBigQuerySchemaScan", {
+    payload: BigQuerySchemaScanRequest,
+    success: SchemaScanResult,
+    error,
+  }),
+  Rpc.make("ListBigQueryProjects", { payload: {}, success: BigQueryProjectList, error }),
+  Rpc.make("TestBigQueryConnection", { payload: { params: BigQueryQueryParams }, error }),
+
+  Rpc.make("ExecuteDatabricksQuery", execution(DatabricksQueryParams)),
+  Rpc.make("CancelDatabricksQuery", { payload: CancelQueryRequest }),
+  Rpc.make("ExecuteDatabricksSchemaScan", {
+    payload: { params: DatabricksConnectionParams },
+    success: SchemaScanResult,
+    error,
+  }),
+  Rpc.make("ListDatabricksWarehouses", {
+    payload: { host: Schema.String },
+    success: DatabricksWarehouseList,
+    error,
+  }),
+  Rpc.make("ListDatabricksCatalogs", {
+    payload: { host: Schema.String },
+    success: DatabricksCatalogList,
+    error,
+  }),
+  Rpc.make("ListDatabricksSchemas", {
+    payload: { host: Schema.String, catalog: Schema.String },
+    success: DatabricksSchemaList,
+    error,
+  }),
+  Rpc.make("TestDatabricksConnection", { payload: DatabricksQueryParams, error }),
+);
+
+/** Main's answer to the process's first message; the bridge's port travels beside it. */
+export const AuthBridgePortHandoff = { kind: "auth-bridge-port" } as const;
+
+export const AuthBridgeRequest = Schema.Struct({
+  id: Schema.String,
+  op: Schema.String,
+  args: Schema.optional(Schema.Unknown),
+});
+export type AuthBridgeRequest = typeof AuthBridgeRequest.Type;
+
+export type AuthBridgeResponse =
+  | { readonly id: string; readonly ok: true; readonly result?: unknown }
+  | {
+      readonly id: string;
+      readonly ok: false;
+      readonly error: { readonly message: string; readonly name?: string };
+    };
+
+export interface AuthBridgePolicyUpdate {
+  readonly kind: "auth-bridge-policy-update";
+  readonly policy: { readonly externalAuthBrowserSuppressed: boolean };
+}
+
+export const OpenAuthBrowserRequest = Schema.Struct({
+  url: Schema.String,
+  provider: Schema.Literal("snowflake", "bigquery", "databricks"),
+  /** The flow that asks; for the log only. */
+  source: Schema.String,
+  ...SignInPurpose.fields,
+  host: OptionalString,
+});
+export type OpenAuthBrowserRequest = typeof OpenAuthBrowserRequest.Type;
+
+export type OpenAuthBrowserAnswer =
+  | { readonly opened: true }
+  | { readonly opened: false; readonly reason: "external_browser_auth_suppressed" };
+
+/** Only message and name cross the bridge, so the warehouse process knows it by its name. */
+export class ExternalAuthBrowserSuppressedError extends Schema.TaggedError<ExternalAuthBrowserSuppressedError>()(
+  "ExternalAuthBrowserSuppressedError",
+  { message: Schema.String },
+) {}
+
+export const isBrowserSuppressed = (failure: unknown): boolean =>
+  failure instanceof Error && failure.name === ExternalAuthBrowserSuppressedError._tag;
+
+export const DatabricksStoredToken = Schema.Struct({
+  accessToken: Schema.String,
+  refreshToken: OptionalString,
+  scopes: Schema.optional(Schema.Array(Schema.String)),
+  clientId: OptionalString,
+  /** "fallback" when the workspace allowed only the narrower sign-in. */
+  provenance: OptionalString,
+});
+export type DatabricksStoredToken = typeof DatabricksStoredToken.Type;
+
+export interface DatabricksTokenView extends DatabricksStoredToken {
+  /** In seconds since the epoch; 0 when the token does not say. */
+  readonly expirationTime: number;
+  readonly hasExpired: boolean;
+}
+
+export type DatabricksAccessToken = Pick<DatabricksStoredToken, "accessToken" | "provenance">;
+
+const Host = Schema.Struct({ host: Schema.String });
+const Key = Schema.Struct({ key: Schema.String });
+
+/** The operations of the auth bridge, with what each takes. */
+export const AuthBridgeArguments = {
+  readToken: Host,
+  persistToken: Schema.Struct({ ...Host.fields, token: DatabricksStoredToken }),
+  clearToken: Host,
+  ensureAccessToken: Host,
+  ensureBigQueryAccessToken: SignInPurpose,
+  openAuthBrowser: Schema.Struct({ request: OpenAuthBrowserRequest }),
+  snowflakeCredRead: Key,
+  snowflakeCredWrite: Schema.Struct({ ...Key.fields, value: Schema.String }),
+  snowflakeCredRemove: Key,
+  snowflakeCredClear: Schema.Struct({}),
+};
+export type AuthBridgeOp = keyof typeof AuthBridgeArguments;
+export type AuthBridgeArguments<Op extends AuthBridgeOp> = (typeof AuthBridgeArguments)[Op]["Type"];
+
+export interface AuthBridgeResults {
+  readToken: DatabricksTokenView | null;
+  persistToken: void;
+  clearToken: void;
+  ensureAccessToken: DatabricksAccessToken;
+  ensureBigQueryAccessToken: { readonly accessToken: string };
+  openAuthBrowser: OpenAuthBrowserAnswer;
+  snowflakeCredRead: string | null;
+  snowflakeCredWrite: void;
+  snowflakeCredRemove: void;
+  snowflakeCredClear: void;
+}
