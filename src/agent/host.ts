@@ -1,0 +1,77 @@
+/**
+ * What the application hands to the agent server, which may not import from it. Until it has done so the
+ * values of a development checkout hold, so that a test or a script can start the server alone.
+ */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import type { LocalCsvLookups } from "../shared/local-csv-registry.ts";
+import type { PluginHost } from "./plugins/plugin-host.ts";
+
+export interface AgentHost {
+  readonly isPackaged: boolean;
+  /** Runs a script with the runtime that ships with the application. */
+  readonly scriptRuntime: {
+    readonly executable: string;
+    readonly env: Readonly<Record<string, string>>;
+  };
+  readonly userData: string;
+  readonly resources: string;
+  /** The folder of the main process's bundled scripts. */
+  readonly mainScripts: string;
+  readonly withAiTelemetryCallOptions: <Options extends object>(
+    options: Options,
+    call: AiCallContext,
+  ) => Options;
+  readonly runWithTraceparent: <T>(traceparent: string | undefined, run: () => T) => T;
+  readonly captureDesktopEvent: (event: string, properties: object) => Promise<void>;
+  readonly localCsv: LocalCsvLookups;
+  /** Called at the first plugin run. Without it agents cannot run plugins. */
+  readonly loadPluginHost?: (() => Promise<PluginHost>) | undefined;
+}
+
+/** Whose model call it is. */
+export interface AiCallContext {
+  readonly agentId: string;
+  readonly orgId: string;
+  readonly turnId: string;
+  readonly flowId?: string | undefined;
+  readonly streamId: string;
+  readonly kind?: string | undefined;
+}
+
+let host: AgentHost | undefined;
+
+/** Ask at each use: a module may be loaded before the application has set it up. */
+export function agentHost(): AgentHost {
+  return host ?? setUpAgentHost({});
+}
+
+/** What is not given has the value of a development checkout. */
+export function setUpAgentHost(given: Partial<AgentHost>): AgentHost {
+  const noFile = () => Promise.resolve(undefined);
+  host = {
+    isPackaged: false,
+    scriptRuntime: { executable: process.execPath, env: {} },
+    userData: given.userData ?? temporaryUserData(),
+    resources: resolve("dist/resources"),
+    mainScripts: resolve("dist/desktop/main"),
+    withAiTelemetryCallOptions: (options) => options,
+    runWithTraceparent: (_traceparent, run) => run(),
+    captureDesktopEvent: () => Promise.resolve(),
+    localCsv: {
+      resolveLocalCsvForDataset: noFile,
+      resolveLocalCsvForDcpNode: noFile,
+      resolvePendingLocalCsv: noFile,
+      resolveLocalCsvSourceRef: noFile,
+    },
+    ...given,
+  };
+  return host;
+}
+
+function temporaryUserData(): string {
+  const folder = mkdtempSync(join(tmpdir(), "kelto-user-data-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
