@@ -3,6 +3,7 @@
  * template becomes the value itself, so numbers and lists keep their type.
  */
 import { Either, Schema } from "effect";
+import { TEMPLATE } from "./placeholders.ts";
 import { isObjectRecord, isPlainRecord } from "../../base/untyped-values.ts";
 import type { NodeSpec } from "./node-spec.ts";
 import type { ParameterValues } from "./sql-parameters.ts";
@@ -85,8 +86,6 @@ export function parameterTemplateText(spec: NodeSpec): string {
   }
   return typeof spec.code === "string" ? spec.code : "";
 }
-
-const TEMPLATE = /\{\{\s*([A-Za-z_]\w*)\s*\}\}/g;
 
 function valueOf(name: string, values: ParameterValues) {
   const value = Object.hasOwn(values, name) ? values[name] : undefined;

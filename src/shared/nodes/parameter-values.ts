@@ -3,6 +3,7 @@
  * filled with. Callers key them in several ways: by the parameter node's id, by placeholder, by the
  * node's name or by the parameter's label.
  */
+import { WORD_PLACEHOLDER } from "./placeholders.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { parameterTemplateText } from "./input-templates.ts";
 import {
@@ -244,7 +245,7 @@ export function applyInferredParamMapping(request: {
 
 /** The names of all placeholders, each once, in the order in which they appear. */
 export function sqlPlaceholderNames(text: string): string[] {
-  const matches = text.matchAll(/\{\{\s*['"]?(\w+)['"]?\s*\}\}/g);
+  const matches = text.matchAll(WORD_PLACEHOLDER);
   return [...new Set(Array.from(matches, ([, name]) => name!))];
 }
 

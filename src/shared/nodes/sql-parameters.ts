@@ -4,6 +4,7 @@
  * differently, which makes it unfit to be run.
  */
 import { Schema } from "effect";
+import { IDENTIFIER_PLACEHOLDER, placeholderPattern } from "./placeholders.ts";
 import { stableJsonStringify } from "../../base/hashing.ts";
 import { isCanonicalDate } from "../metrics/metric-values.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
@@ -117,9 +118,6 @@ export function isSqlIdentifierName(name: string): boolean {
   return /^[A-Za-z_]\w*$/.test(name);
 }
 
-/** Matches every placeholder whose name is an identifier, with the name as first group. */
-export const IDENTIFIER_PLACEHOLDER = /\{\{\s*['"]?([A-Za-z_]\w*)['"]?\s*\}\}/g;
-
 function renderText(text: string): string {
   if (text.length > MAX_TEXT_LENGTH) {
     throw new SqlParameterSubstitutionError({
@@ -161,7 +159,7 @@ function placeholdersIn(sql: string, names: readonly string[]): Map<string, Plac
   const found = [
     ...Array.from(sql.matchAll(IDENTIFIER_PLACEHOLDER), (match) => placeholderAt(match[1]!, match)),
     ...tables.flatMap((name) => {
-      const pattern = String.raw`\{\{\s*\{outputTableName:${RegExp.escape(name)}\}\s*\}\}`;
+      const pattern = placeholderPattern(String.raw`\{outputTableName:${RegExp.escape(name)}\}`);
       return Array.from(sql.matchAll(new RegExp(pattern, "g")), (match) =>
         placeholderAt(name, match),
       );

@@ -1,6 +1,7 @@
 /** Named queries on automatic refresh, chats (stored as agents) and automations. */
 import type { ExpressionBuilder } from "@rocicorp/zero";
 import { z } from "zod";
+import { ownAccessRows } from "./conditions.ts";
 import type { SyncedSchema } from "../synced-schema.ts";
 import {
   defineTenantQuery,
@@ -115,14 +116,14 @@ export const agents = {
     readableAgents(ctx)
       .where("id", args.agentId)
       .related("parentAgent", (parent) => shareScopeReadFilter(parent, ctx))
-      .related("userAccess", (access) => access.where("userId", ctx.userId))
+      .related("userAccess", ownAccessRows(ctx))
       .one(),
   ),
 
   byIds: defineTenantQuery(z.object({ agentIds: z.array(z.string()) }), ({ args, ctx }) =>
     readableAgents(ctx)
       .where("id", "IN", args.agentIds)
-      .related("userAccess", (access) => access.where("userId", ctx.userId))
+      .related("userAccess", ownAccessRows(ctx))
       .orderBy("createdAt", "asc"),
   ),
 
@@ -178,7 +179,7 @@ export const agents = {
   subagentsForParent: defineTenantQuery(z.object({ parentAgentId: z.string() }), ({ args, ctx }) =>
     readableAgents(ctx)
       .where("parentAgentId", args.parentAgentId)
-      .related("userAccess", (access) => access.where("userId", ctx.userId))
+      .related("userAccess", ownAccessRows(ctx))
       .orderBy("createdAt", "asc"),
   ),
 };

@@ -1,11 +1,7 @@
 /** Named queries on the organisation and its members, metrics, presets and projects. */
 import { z } from "zod";
-import {
-  defineTenantQuery,
-  likeContainsPattern,
-  shareScopeReadFilter,
-  syncedQueryBuilder,
-} from "../tenant-query.ts";
+import { matchesSearch, ownAccessRows } from "./conditions.ts";
+import { defineTenantQuery, shareScopeReadFilter, syncedQueryBuilder } from "../tenant-query.ts";
 import { noArguments, pageLimit } from "./query-arguments.ts";
 
 /** How many reports and how many agents come with a project itself. */
@@ -150,15 +146,12 @@ export const projects = {
       filter: z.enum(["all", "organization", "private", "mine"]).default("all"),
       limit: pageLimit(25),
     }),
-    ({ args, ctx }) => {
-      const pattern = likeContainsPattern(args.search);
-      return syncedQueryBuilder.projects
+    ({ args, ctx }) =>
+      syncedQueryBuilder.projects
+        .where((row) => matchesSearch(row, args.search, "name", "description"))
         .where(({ and, cmp, or }) =>
           and(
             cmp("archivedAt", "IS", null),
-            pattern === null
-              ? undefined
-              : or(cmp("name", "ILIKE", pattern), cmp("description", "ILIKE", pattern)),
             {
               all: undefined,
               organization: or(cmp("shareScope", "organization"), cmp("shareScope", "IS", null)),
@@ -169,8 +162,7 @@ export const projects = {
         )
         .orderBy("sortOrder", "asc")
         .orderBy("id", "asc")
-        .limit(args.limit);
-    },
+        .limit(args.limit),
   ),
 
   /** Only for who may change them: the creator, and an admin for all projects. */
@@ -212,7 +204,7 @@ export const projects = {
       .related("reports", (reports) =>
         reports
           .where("status", "!=", "archived")
-          .related("userAccess", (access) => access.where("userId", ctx.userId))
+          .related("userAccess", ownAccessRows(ctx))
           .orderBy("updatedAt", "desc")
           .limit(PROJECT_CHILD_LIMIT),
       )
@@ -236,34 +228,24 @@ export const projects = {
       .one(),
   ),
 
-  reportsForProject: defineTenantQuery(projectPage, ({ args, ctx }) => {
-    const pattern = likeContainsPattern(args.search);
-    return syncedQueryBuilder.reports
-      .where(({ and, cmp, or }) =>
-        and(
-          cmp("projectId", args.projectId),
-          cmp("status", "!=", "archived"),
-          pattern === null
-            ? undefined
-            : or(cmp("title", "ILIKE", pattern), cmp("description", "ILIKE", pattern)),
-        ),
-      )
-      .related("userAccess", (access) => access.where("userId", ctx.userId))
-      .orderBy("updatedAt", "desc")
-      .limit(args.limit);
-  }),
-
-  agentsForProject: defineTenantQuery(projectPage, ({ args, ctx }) => {
-    const pattern = likeContainsPattern(args.search);
-    return shareScopeReadFilter(syncedQueryBuilder.agents, ctx)
+  reportsForProject: defineTenantQuery(projectPage, ({ args, ctx }) =>
+    syncedQueryBuilder.reports
+      .where((row) => matchesSearch(row, args.search, "title", "description"))
       .where(({ and, cmp }) =>
-        and(
-          cmp("projectId", args.projectId),
-          cmp("status", "!=", "archived"),
-          pattern === null ? undefined : cmp("title", "ILIKE", pattern),
-        ),
+        and(cmp("projectId", args.projectId), cmp("status", "!=", "archived")),
+      )
+      .related("userAccess", ownAccessRows(ctx))
+      .orderBy("updatedAt", "desc")
+      .limit(args.limit),
+  ),
+
+  agentsForProject: defineTenantQuery(projectPage, ({ args, ctx }) =>
+    shareScopeReadFilter(syncedQueryBuilder.agents, ctx)
+      .where((row) => matchesSearch(row, args.search, "title"))
+      .where(({ and, cmp }) =>
+        and(cmp("projectId", args.projectId), cmp("status", "!=", "archived")),
       )
       .orderBy("updatedAt", "desc")
-      .limit(args.limit);
-  }),
+      .limit(args.limit),
+  ),
 };

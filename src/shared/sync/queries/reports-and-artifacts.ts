@@ -1,11 +1,7 @@
 /** Named queries on visualizations, reports and artifacts. */
 import { z } from "zod";
-import {
-  defineTenantQuery,
-  likeContainsPattern,
-  shareScopeEditFilter,
-  syncedQueryBuilder,
-} from "../tenant-query.ts";
+import { matchesSearch, ownAccessRows } from "./conditions.ts";
+import { defineTenantQuery, shareScopeEditFilter, syncedQueryBuilder } from "../tenant-query.ts";
 import { pageLimit } from "./query-arguments.ts";
 
 export const dagVisualizations = {
@@ -82,7 +78,7 @@ export const reports = {
   byId: defineTenantQuery(z.object({ reportId: z.string() }), ({ args, ctx }) =>
     syncedQueryBuilder.reports
       .where("id", args.reportId)
-      .related("userAccess", (access) => access.where("userId", ctx.userId))
+      .related("userAccess", ownAccessRows(ctx))
       .related("currentVersion", (version) =>
         version.related("reportItems").related("reportNodeItems"),
       )
@@ -92,7 +88,7 @@ export const reports = {
   byIds: defineTenantQuery(z.object({ reportIds: z.array(z.string()) }), ({ args, ctx }) =>
     syncedQueryBuilder.reports
       .where("id", "IN", args.reportIds)
-      .related("userAccess", (access) => access.where("userId", ctx.userId))
+      .related("userAccess", ownAccessRows(ctx))
       .related("currentVersion")
       .orderBy("createdAt", "desc"),
   ),
@@ -103,9 +99,9 @@ export const reports = {
       showAllOrgReports: z.boolean().default(false),
       limit: pageLimit(51),
     }),
-    ({ args, ctx }) => {
-      const pattern = likeContainsPattern(args.search);
-      return syncedQueryBuilder.reports
+    ({ args, ctx }) =>
+      syncedQueryBuilder.reports
+        .where((row) => matchesSearch(row, args.search, "title"))
         .where(({ and, cmp, or }) =>
           and(
             cmp("status", "!=", "archived"),
@@ -114,32 +110,28 @@ export const reports = {
               cmp("createdBy", ctx.userId),
               args.showAllOrgReports ? cmp("status", "published") : undefined,
             ),
-            pattern === null ? undefined : cmp("title", "ILIKE", pattern),
           ),
         )
-        .related("userAccess", (access) => access.where("userId", ctx.userId))
+        .related("userAccess", ownAccessRows(ctx))
         .orderBy("updatedAt", "desc")
         .orderBy("id", "asc")
-        .limit(args.limit);
-    },
+        .limit(args.limit),
   ),
 
   availableForProject: defineTenantQuery(
     z.object({ projectId: z.string(), search: z.string(), limit: pageLimit(21) }),
-    ({ args, ctx }) => {
-      const pattern = likeContainsPattern(args.search);
-      return shareScopeEditFilter(syncedQueryBuilder.reports, ctx)
+    ({ args, ctx }) =>
+      shareScopeEditFilter(syncedQueryBuilder.reports, ctx)
+        .where((row) => matchesSearch(row, args.search, "title"))
         .where(({ and, cmp, or }) =>
           and(
             cmp("status", "!=", "archived"),
             or(cmp("projectId", "IS", null), cmp("projectId", "!=", args.projectId)),
-            pattern === null ? undefined : cmp("title", "ILIKE", pattern),
           ),
         )
         .orderBy("updatedAt", "desc")
         .orderBy("id", "asc")
-        .limit(args.limit);
-    },
+        .limit(args.limit),
   ),
 
   archivedForUser: defineTenantQuery(z.object({ limit: pageLimit(51) }), ({ args, ctx }) =>
@@ -200,15 +192,9 @@ export const artifacts = {
 };
 
 function artifactFeed(search: string) {
-  const pattern = likeContainsPattern(search);
   return syncedQueryBuilder.artifacts
-    .where(({ and, cmp }) =>
-      and(
-        cmp("status", "!=", "archived"),
-        cmp("systemPurpose", "IS", null),
-        pattern === null ? undefined : cmp("title", "ILIKE", pattern),
-      ),
-    )
+    .where((row) => matchesSearch(row, search, "title"))
+    .where(({ and, cmp }) => and(cmp("status", "!=", "archived"), cmp("systemPurpose", "IS", null)))
     .related("currentVersion")
     .orderBy("updatedAt", "desc")
     .orderBy("id", "asc");
