@@ -1,7 +1,7 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type IncomingMessage, type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { afterEach, describe, expect, it } from "vitest";
+import { loopbackServer } from "../base/testing/loopback-server.ts";
 import { callAgentRpc, type AgentRpcTarget } from "./plain-client.ts";
 
 const running: { close(): void }[] = [];
@@ -17,14 +17,11 @@ async function startServer(
   answer: (request: Envelope, response: ServerResponse) => void,
 ): Promise<{ target: AgentRpcTarget; seen: { request: IncomingMessage; body: string }[] }> {
   const seen: { request: IncomingMessage; body: string }[] = [];
-  const server = createServer(async (request, response) => {
+  const { url: serverUrl } = await loopbackServer(async (request, response) => {
     const body = await text(request);
     seen.push({ request, body });
     answer(JSON.parse(body) as Envelope, response);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  running.push({ close: () => (server.closeAllConnections(), server.close()) });
-  const serverUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return { target: { serverUrl, cliToken: "secret", orgId: "org" }, seen };
 }
 

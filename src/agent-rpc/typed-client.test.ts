@@ -1,6 +1,5 @@
 import { spawn } from "node:child_process";
-import { createServer, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { fileURLToPath } from "node:url";
 import { inspect } from "node:util";
@@ -9,6 +8,7 @@ import { context, trace, TraceFlags } from "@opentelemetry/api";
 import { AsyncLocalStorageContextManager } from "@opentelemetry/context-async-hooks";
 import { Cause, Effect, Exit, Fiber, Logger, Runtime, Schema, TestClock } from "effect";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { loopbackServer } from "../base/testing/loopback-server.ts";
 import { runWithAgentRpcRuntime } from "./client-runtime.ts";
 import {
   getDatasetSourceContexts,
@@ -47,15 +47,12 @@ async function serveReplies(
   reply: (request: { id: string; tag: string }, response: ServerResponse) => void,
 ) {
   const seen: { headers: NodeJS.Dict<string | string[]>; body: string }[] = [];
-  const server = createServer(async (request, response) => {
+  const { url } = await loopbackServer(async (request, response) => {
     const body = await text(request);
     seen.push({ headers: request.headers, body });
     reply(JSON.parse(body) as { id: string; tag: string }, response);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  toClose.push(() => (server.closeAllConnections(), server.close()));
-  const { port } = server.address() as AddressInfo;
-  return { credentials: credentialsFor(`http://127.0.0.1:${port}`), seen };
+  return { credentials: credentialsFor(url), seen };
 }
 
 const credentialsFor = (serverUrl: string) => ({ serverUrl, apiToken: TOKEN, orgId: "org" });

@@ -1,5 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   InMemorySpanExporter,
@@ -9,6 +8,7 @@ import {
 import { simulateReadableStream, streamText } from "ai";
 import { MockLanguageModelV4 } from "ai/test";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { startIntake } from "../testing/intake.ts";
 import {
   type AiTelemetryOptions,
@@ -21,7 +21,7 @@ import { runWithTraceparent } from "./traceparent.ts";
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "kelto-traces-"));
+  folder = temporaryFolder();
   vi.spyOn(process, "cwd").mockReturnValue(folder);
   vi.spyOn(console, "log").mockReturnValue();
   vi.spyOn(console, "warn").mockReturnValue();
@@ -29,7 +29,6 @@ beforeEach(() => {
 afterEach(async () => {
   await shutdownAiTelemetry();
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true });
 });
 
 const turn = {

@@ -1,18 +1,17 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { startIntake, type Intake } from "../testing/intake.ts";
 
 let folder: string;
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "kelto-analytics-"));
+  folder = temporaryFolder();
   vi.spyOn(console, "warn").mockReturnValue();
 });
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
-  rmSync(folder, { recursive: true });
 });
 
 /** The module as a new process has it. */

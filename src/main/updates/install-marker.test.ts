@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import {
   consumeUpdateInstallMarker,
@@ -36,10 +36,9 @@ describe("the launch after an installation", () => {
   let userDataPath: string;
   let file: string;
   beforeEach(() => {
-    userDataPath = mkdtempSync(join(tmpdir(), "kelto-marker-"));
+    userDataPath = temporaryFolder();
     file = join(userDataPath, "desktop-update-install.json");
   });
-  afterEach(() => rmSync(userDataPath, { recursive: true }));
   const consume = (currentVersion: string) =>
     consumeUpdateInstallMarker({ userDataPath, currentVersion, now: marker.quitAt + 5_000 });
 

@@ -1,7 +1,7 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { openExternally } from "./open-externally.ts";
 
 describe("openExternally", () => {
@@ -12,7 +12,7 @@ describe("openExternally", () => {
     chmodSync(join(folder, name), 0o755);
   };
   beforeEach(() => {
-    folder = mkdtempSync(join(tmpdir(), "kelto-open-"));
+    folder = temporaryFolder();
     opened = join(folder, "opened");
     vi.stubEnv("PATH", `${folder}${delimiter}${process.env["PATH"]}`);
     for (const name of ["xdg-open", "open"]) command(name, `printf '%s\\n' "$#" "$@" > ${opened}`);

@@ -1,16 +1,16 @@
 import { execFile } from "node:child_process";
-import { mkdtempSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { describe, expect, it } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 
 const UNLOCKED = `printf pw | gnome-keyring-daemon --unlock --components=secrets > /dev/null; exec "$@"`;
 const LOCKED = `exec "$@"`;
 
 /** A user of a test machine, with a keyring of their own on a private bus. */
 function makeUser() {
-  const home = mkdtempSync(join(tmpdir(), "kelto-keyring-"));
+  const home = temporaryFolder();
   const env = { PATH: process.env["PATH"], HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home };
   const program = join(home, "program.mjs");
   const module = new URL("./secret-storage.ts", import.meta.url);

@@ -1,8 +1,8 @@
 import { fork, type ChildProcess } from "node:child_process";
-import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { isRunningElsewhere } from "./single-instance.ts";
 
 let folder: string;
@@ -10,7 +10,7 @@ let program: string;
 const running: ChildProcess[] = [];
 
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "kelto-instance-"));
+  folder = temporaryFolder();
   program = join(folder, "program.mjs");
   const module = new URL("./single-instance.ts", import.meta.url);
   writeFileSync(

@@ -1,15 +1,8 @@
 import { execFileSync } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { registerUrlScheme, unregisterUrlScheme } from "./url-scheme.ts";
 
 const open = (link: string) =>
@@ -18,7 +11,7 @@ const open = (link: string) =>
 describe.runIf(process.platform === "linux")("a URL scheme", () => {
   let home: string;
   beforeEach(() => {
-    home = mkdtempSync(join(tmpdir(), "kelto-scheme-"));
+    home = temporaryFolder();
     vi.stubEnv("HOME", home);
     for (const name of ["DATA", "CONFIG"]) vi.stubEnv(`XDG_${name}_HOME`, join(home, name));
     mkdirSync(join(home, "CONFIG"));

@@ -1,18 +1,9 @@
 import { createHash, createPrivateKey, sign } from "node:crypto";
-import {
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../../base/testing/temporary-folder.ts";
 import { startUpdateServer } from "../../testing/update-server.ts";
 import { isNewer } from "./update-feed.ts";
 import { createUpdater } from "./updater.ts";
@@ -31,7 +22,7 @@ let image: string;
 
 /** As if this process ran from an AppImage. */
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), "kelto-updater-"));
+  folder = temporaryFolder();
   image = join(folder, "Kelto.AppImage");
   const mounted = join(folder, "mounted");
   mkdirSync(mounted);
@@ -47,7 +38,6 @@ beforeEach(() => {
 afterEach(() => {
   process.argv[1] = startedScript!;
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
 });
 
 const update = {
