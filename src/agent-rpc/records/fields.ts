@@ -4,9 +4,9 @@
  */
 import { Schema } from "effect";
 
-/** Any JSON value. Null is one; a missing key is not, which `Schema.Unknown` would let pass. */
+/** Any value, unchecked. Null is one; a missing key is not, which `Schema.Unknown` would let pass. */
 export const AnyJson = Schema.Unknown.pipe(
-  Schema.filter((value) => value !== undefined, { identifier: "JsonValue" }),
+  Schema.filter((value) => value !== undefined, { identifier: "AnyValue" }),
 );
 
 export const NonEmptyText = Schema.NonEmptyString;

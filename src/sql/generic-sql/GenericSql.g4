@@ -1,6 +1,6 @@
 /**
- * A small SQL grammar of our own, narrow on purpose: it tells whether a text is well-formed SQL that
- * every engine would know. `npm run generate:sql` makes the lexer and the parser from it.
+ * A small SQL grammar of our own, narrow on purpose: it tells whether a text is well-formed in a
+ * common core of SQL. `npm run generate:sql` makes the lexer and the parser from it.
  *
  * Where a text fits two alternatives, the one listed first wins. Token numbers follow the order of
  * the rules, the four punctuation marks first, in the order in which the parser rules name them.
