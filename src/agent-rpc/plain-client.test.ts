@@ -1,11 +1,8 @@
 import { type IncomingMessage, type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
-import { afterEach, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { loopbackServer } from "../base/testing/loopback-server.ts";
 import { callAgentRpc, type AgentRpcTarget } from "./plain-client.ts";
-
-const running: { close(): void }[] = [];
-afterEach(() => running.splice(0).forEach((server) => server.close()));
 
 interface Envelope {
   readonly id: string;
