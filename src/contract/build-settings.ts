@@ -38,6 +38,16 @@ export interface BuildSettings {
   /** Where the product's analytics take events, and the key that admits them; empty for none. */
   readonly analyticsCaptureUrl: string;
   readonly analyticsWriteKey: string;
+  /** The pinned OpenCode, which development builds fetch. Without both digests nothing is fetched. */
+  readonly opencodeRelease: {
+    readonly downloadUrl: string;
+    readonly digests: Readonly<
+      Record<
+        `${"darwin" | "linux"}-${"arm64" | "x64"}`,
+        { readonly archiveSha256: string; readonly binarySha256: string }
+      >
+    >;
+  };
   /** Absent for builds that do not update themselves. */
   readonly updateFeed?: {
     /** Where the newest version is named: https only. */
@@ -74,5 +84,17 @@ export const buildSettings: BuildSettings = {
   crashReportDsn: "",
   analyticsCaptureUrl: "",
   analyticsWriteKey: "",
+  opencodeRelease: {
+    downloadUrl: "https://github.com/anomalyco/opencode/releases/download",
+    digests: {
+      "darwin-arm64": { archiveSha256: "", binarySha256: "" },
+      "darwin-x64": { archiveSha256: "", binarySha256: "" },
+      "linux-arm64": { archiveSha256: "", binarySha256: "" },
+      "linux-x64": {
+        archiveSha256: "",
+        binarySha256: "513f500a1a5ea1dc7d865547ac87b32a8936334e8d5abd5b3ff585c45a170080",
+      },
+    },
+  },
   ...(typeof KELTO_BUILD_SETTINGS === "undefined" ? {} : KELTO_BUILD_SETTINGS),
 };

@@ -19,7 +19,7 @@ const mainScripts = import.meta.dirname;
 const checkout = join(mainScripts, "../../..");
 const desktop = createChromiumDesktop({
   applicationFolder: checkout,
-  resourcesFolder: join(checkout, "resources"),
+  resourcesFolder: join(checkout, "dist/resources"),
   version: buildSettings.version,
   isPackaged: buildSettings.isPackaged,
   backgroundColor: WINDOW_BACKGROUND,

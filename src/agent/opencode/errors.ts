@@ -1,0 +1,34 @@
+/** What can go wrong between finding OpenCode's executable and having a session of it. */
+import { Schema } from "effect";
+
+const fields = { message: Schema.String };
+
+export class OpencodeBinaryMissingError extends Schema.TaggedError<OpencodeBinaryMissingError>()(
+  "OpencodeBinaryMissingError",
+  fields,
+) {}
+
+export class OpencodeBinaryInstallError extends Schema.TaggedError<OpencodeBinaryInstallError>()(
+  "OpencodeBinaryInstallError",
+  fields,
+) {}
+
+export class OpencodeArtifactMissingError extends Schema.TaggedError<OpencodeArtifactMissingError>()(
+  "OpencodeArtifactMissingError",
+  fields,
+) {}
+
+export class OpencodePortAllocationError extends Schema.TaggedError<OpencodePortAllocationError>()(
+  "OpencodePortAllocationError",
+  fields,
+) {}
+
+export class OpencodeServerStartupError extends Schema.TaggedError<OpencodeServerStartupError>()(
+  "OpencodeServerStartupError",
+  fields,
+) {}
+
+export class OpencodeSessionCreateError extends Schema.TaggedError<OpencodeSessionCreateError>()(
+  "OpencodeSessionCreateError",
+  fields,
+) {}

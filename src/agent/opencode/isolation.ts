@@ -1,0 +1,63 @@
+/**
+ * Keeps the application's OpenCode apart from one that the user has: folders of its own below the user
+ * data, and nothing taken from the user's home, keys or repositories.
+ */
+import { existsSync } from "node:fs";
+import { mkdir, readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { redactionHash } from "../../base/log-redaction.ts";
+import { replaceFile } from "../../base/replace-file.ts";
+import { agentHost } from "../host.ts";
+
+export const isolatedOpencodeRoot = () => join(agentHost().userData, "opencode-local");
+export const isolatedOpencodeDataDir = () => xdgFolders(isolatedOpencodeRoot()).XDG_DATA_HOME;
+/** Where OpenCode keeps the accounts that the user has connected. */
+export const opencodeAuthJsonPath = () => join(isolatedOpencodeDataDir(), "opencode", "auth.json");
+
+export const xdgFolders = (root: string) => ({
+  XDG_DATA_HOME: join(root, ".xdg-data"),
+  XDG_CONFIG_HOME: join(root, ".xdg-config"),
+  XDG_STATE_HOME: join(root, ".xdg-state"),
+});
+
+/** The keys are empty rather than absent, so that they win over inherited ones. */
+export async function buildOpencodeIsolationEnv() {
+  const root = isolatedOpencodeRoot();
+  const folders = xdgFolders(root);
+  for (const folder of Object.values(folders))
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+  console.log("[LocalAgentServer] OpenCode env isolation configured", {
+    isolatedRootHash: redactionHash(root),
+    xdgDataHomeHash: redactionHash(folders.XDG_DATA_HOME),
+    xdgConfigHomeHash: redactionHash(folders.XDG_CONFIG_HOME),
+    xdgStateHomeHash: redactionHash(folders.XDG_STATE_HOME),
+  });
+  return { ...folders, OPENAI_API_KEY: "", ANTHROPIC_API_KEY: "" };
+}
+
+/**
+ * OpenCode runs the plugins that it finds in the user's home and in any folder above its own. A work
+ * directory lies in the temporary folder, where every user of the machine can put one.
+ */
+export const ownSettingsOnlyEnv = (root: string, workDir: string) => ({
+  OPENCODE_DISABLE_PROJECT_CONFIG: "1",
+  OPENCODE_CONFIG_DIR: join(workDir, ".opencode"),
+  // In spite of its name, the home folder of OpenCode itself. The agent's commands keep the real one.
+  OPENCODE_TEST_HOME: root,
+  // Its list of models, its packages and the programs that it fetches.
+  XDG_CACHE_HOME: join(root, ".xdg-cache"),
+});
+
+/** Developers start with the accounts of their own OpenCode. An existing store is never overwritten. */
+export async function copyDevOpencodeAuth(): Promise<void> {
+  const from = join(homedir(), ".local", "share", "opencode", "auth.json");
+  const to = opencodeAuthJsonPath();
+  if (agentHost().isPackaged || existsSync(to) || !existsSync(from)) return;
+  await mkdir(dirname(to), { recursive: true, mode: 0o700 });
+  await replaceFile(to, await readFile(from), 0o600);
+  console.log("[LocalAgentServer] Copied dev OpenCode auth into sandbox", {
+    fromHash: redactionHash(from),
+    toHash: redactionHash(to),
+  });
+}

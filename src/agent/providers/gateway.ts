@@ -1,0 +1,85 @@
+/** Asks whether the product's gateway will serve an agent, and what follows when it will not. */
+import { Context, Effect, Layer, Schema } from "effect";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { isObjectRecord } from "../../base/untyped-values.ts";
+import type {
+  ByokFallbackPolicy,
+  GatewayProbeResult,
+  LocalAgentContext,
+  LocalAgentRuntime,
+} from "../records.ts";
+import { normalizeServerUrl } from "../runtimes/keys.ts";
+import { isIdle } from "../runtimes/state.ts";
+import type { ProviderMode } from "./provider-mode.ts";
+
+export class GatewayConfig extends Context.Tag("LocalAgentServer/GatewayConfig")<
+  GatewayConfig,
+  { readonly probe: (context: LocalAgentContext) => Effect.Effect<GatewayProbeResult> }
+>() {}
+
+class GatewayProbeError extends Schema.TaggedError<GatewayProbeError>()("GatewayProbeError", {
+  message: Schema.String,
+  cause: Schema.Defect,
+}) {}
+
+const PROBE_LIMIT_MS = 10_000;
+const UNAVAILABLE: GatewayProbeResult = { _tag: "unavailable" };
+
+export const layer = Layer.succeed(GatewayConfig, {
+  probe: (context) =>
+    Effect.tryPromise({
+      try: () => askStatus(context),
+      catch: (cause) => new GatewayProbeError({ message: "LLM proxy status probe failed", cause }),
+    }).pipe(
+      Effect.catchTag("GatewayProbeError", (error) => {
+        // A token that cannot be a header's value is quoted in the complaint about it.
+        const message = errorMessageWithCause(error).replaceAll(
+          context.cliToken.trim() || "[token]",
+          "[token]",
+        );
+        const warning = `[LocalAgentServer] LLM proxy status fetch threw — gateway unavailable: ${message}`;
+        return Effect.as(Effect.logWarning(warning), UNAVAILABLE);
+      }),
+      Effect.withSpan("GatewayConfig.probe"),
+    ),
+});
+
+/** Without a probe the gateway was not wanted, or there is no agent to ask for. */
+export function byokFallbackPolicyFor(probe: GatewayProbeResult | undefined): ByokFallbackPolicy {
+  if (probe?._tag !== "unavailable") return "standard";
+  return probe.reason === "gateway_disabled" ? "gateway-disabled" : "gateway-failure";
+}
+
+/** A runtime that was made without the gateway gives way to one that asks again. */
+export function needsGatewayReprobe(mode: ProviderMode, runtime: LocalAgentRuntime): boolean {
+  return mode === "gateway" && runtime.byokFallbackPolicy !== "standard" && isIdle(runtime);
+}
+
+async function askStatus({ serverUrl, cliToken }: LocalAgentContext): Promise<GatewayProbeResult> {
+  const base = `${normalizeServerUrl(serverUrl)}/api/llm`;
+  const response = await fetch(`${base}/status`, {
+    headers: { Authorization: `Bearer ${cliToken}` },
+    signal: AbortSignal.timeout(PROBE_LIMIT_MS),
+  });
+  if (!response.ok) {
+    const reason = member(member(await response.json().catch(() => undefined), "error"), "code");
+    console.warn(
+      `[LocalAgentServer] LLM proxy status HTTP ${response.status} ${response.statusText} — gateway unavailable`,
+      { reason },
+    );
+    return reason === "gateway_disabled" ? { _tag: "unavailable", reason } : UNAVAILABLE;
+  }
+  const body = await response.text();
+  if (body === "") return UNAVAILABLE;
+  const tier = member(JSON.parse(body), "tier");
+  if (tier !== "shared" && tier !== "dedicated") {
+    console.warn(
+      "[LocalAgentServer] LLM proxy status response missing expected fields — gateway unavailable",
+      { tier },
+    );
+    return UNAVAILABLE;
+  }
+  return { _tag: "available", config: { authToken: cliToken, openaiBaseUrl: `${base}/v1`, tier } };
+}
+
+const member = (value: unknown, name: string) => (isObjectRecord(value) ? value[name] : undefined);

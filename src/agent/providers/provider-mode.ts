@@ -1,0 +1,102 @@
+/**
+ * Whether models come through the product's gateway or from the user's own accounts ("byok"). Nothing
+ * here waits, so two runtimes that are created at once cannot both make the first choice.
+ */
+import { join } from "node:path";
+import { errorMessage } from "../../base/error-cause.ts";
+import { readFileIfPresent } from "../../base/read-file-if-present.ts";
+import { replaceFileSync } from "../../base/replace-file.ts";
+import { isObjectRecord } from "../../base/untyped-values.ts";
+import type { LocalAgentProviderModeStateSchema } from "../../contract/desktop-contract/local-agent.ts";
+import { agentHost } from "../host.ts";
+import { opencodeAuthJsonPath } from "../opencode/isolation.ts";
+
+export type ProviderModeState = typeof LocalAgentProviderModeStateSchema.Type;
+export type ProviderMode = ProviderModeState["mode"];
+
+export interface ResolvedProviderMode extends Pick<ProviderModeState, "mode" | "source"> {
+  readonly envOverrideValue?: string;
+}
+
+/** For the settings. It never writes, so before the first runtime it shows "gateway". */
+export function getLocalAgentProviderModeState(): ProviderModeState {
+  const storedMode = readStore().providerMode;
+  const { mode, source } = chosenMode(storedMode) ?? {
+    mode: "gateway",
+    source: "first-run-resolved",
+  };
+  return { mode, source, storedMode };
+}
+
+/** Runtimes that exist stay as they are. */
+export function setLocalAgentProviderMode({
+  mode,
+}: {
+  readonly mode: ProviderMode;
+}): ProviderModeState {
+  writeStore(mode);
+  return getLocalAgentProviderModeState();
+}
+
+/** For a runtime. The very first one keeps a user who has accounts already on these. */
+export function resolveProviderMode(): ResolvedProviderMode {
+  const { providerMode, hasResolvedFirstRun } = readStore();
+  const chosen = chosenMode(providerMode);
+  if (chosen) return chosen;
+  if (hasResolvedFirstRun) return { mode: "gateway", source: "first-run-resolved" };
+  const mode = hasOpencodeProviderCredentials(opencodeAuthJsonPath()) ? "byok" : "gateway";
+  writeStore(mode);
+  return { mode, source: "first-run-resolved" };
+}
+
+function chosenMode(stored: ProviderMode | null): ResolvedProviderMode | undefined {
+  const override = process.env["HALVEX_DESKTOP_USE_GATEWAY"];
+  if (override === "true" || override === "false") {
+    return {
+      mode: override === "true" ? "gateway" : "byok",
+      source: "env-override",
+      envOverrideValue: override,
+    };
+  }
+  return stored === null ? undefined : { mode: stored, source: "stored" };
+}
+
+const storePath = () => join(agentHost().userData, "halvex-desktop", "provider-mode.json");
+
+function readStore(): { providerMode: ProviderMode | null; hasResolvedFirstRun: boolean } {
+  try {
+    const stored: unknown = JSON.parse(readFileIfPresent(storePath())?.toString() ?? "null");
+    if (isObjectRecord(stored) && stored["version"] === 1) {
+      const mode = stored["providerMode"];
+      const providerMode = mode === "gateway" || mode === "byok" ? mode : null;
+      return { providerMode, hasResolvedFirstRun: stored["hasResolvedFirstRun"] === true };
+    }
+  } catch (error) {
+    console.warn(
+      "[provider-mode-store] Failed to load store; starting empty:",
+      errorMessage(error),
+    );
+  }
+  return { providerMode: null, hasResolvedFirstRun: false };
+}
+
+function writeStore(providerMode: ProviderMode): void {
+  replaceFileSync(
+    storePath(),
+    JSON.stringify({ version: 1, providerMode, hasResolvedFirstRun: true }, null, 2),
+  );
+}
+
+function hasOpencodeProviderCredentials(path: string): boolean {
+  try {
+    const accounts: unknown = JSON.parse(readFileIfPresent(path)?.toString().trim() || "null");
+    return (
+      isObjectRecord(accounts) && [accounts["openai"], accounts["anthropic"]].some(isObjectRecord)
+    );
+  } catch (error) {
+    // The parser's message quotes the file, and so a key.
+    const reason = error instanceof SyntaxError ? "it is not valid JSON" : errorMessage(error);
+    console.warn("[provider-mode-store] Failed to inspect opencode auth.json:", reason);
+    return false;
+  }
+}

@@ -1,0 +1,22 @@
+/** Tells a new session, of OpenCode or of Pi, what its chat has said so far. */
+import type { LanguageModelV3Prompt } from "@ai-sdk/provider";
+
+const MAX_CHARACTERS = 100_000;
+
+/** What was said before the newest user messages, for a session that has not heard it. Empty when nothing was. */
+export function earlierTurns(prompt: LanguageModelV3Prompt): string {
+  const said = prompt.slice(0, newestFrom(prompt)).flatMap((message) => {
+    if (message.role !== "user" && message.role !== "assistant") return [];
+    const text = message.content
+      .flatMap((part) => (part.type === "text" ? [part.text] : []))
+      .join("\n");
+    return text === "" ? [] : [`${message.role === "user" ? "User" : "Assistant"}: ${text}`];
+  });
+  return said.length === 0
+    ? ""
+    : `<earlier-conversation>\n${said.join("\n\n").slice(-MAX_CHARACTERS)}\n</earlier-conversation>`;
+}
+
+/** Where the user messages begin that nobody has answered yet. */
+export const newestFrom = (prompt: LanguageModelV3Prompt) =>
+  prompt.findLastIndex((message) => message.role === "assistant" || message.role === "tool") + 1;

@@ -1,0 +1,54 @@
+/** Which turns share a runtime: those whose keys are equal. Runtimes of one family replace each other. */
+import { isPiHarnessEnabled } from "../../shared/harness-flag.ts";
+import { resolvePiHarnessEnabled } from "../pi/contract.ts";
+import type { LocalAgentContext, RuntimeMode } from "../records.ts";
+
+/** Key and family of the runtime that serves the provider sign-in. */
+export const AUTH_RUNTIME_KEY = "__auth__";
+
+export function runtimeFamilyKey(context: LocalAgentContext, folder?: string): string {
+  return [
+    context.orgId,
+    context.agentId,
+    normalizeServerUrl(context.serverUrl),
+    context.analyticalDatabaseId ?? "__no_database__",
+    context.flowId ?? "__no_flow__",
+    folder ?? "__default__",
+  ].join("::");
+}
+
+export function sessionKeyFor(context: LocalAgentContext, folder?: string): string {
+  const questions = context.disableOpencodeQuestions
+    ? "opencode_questions_disabled"
+    : "opencode_questions_interactive";
+  return `${runtimeFamilyKey(context, folder)}::${questions}`;
+}
+
+export function runtimeKey(
+  context: LocalAgentContext,
+  folder: string | undefined,
+  mode: RuntimeMode,
+): string {
+  return `${sessionKeyFor(context, folder)}::${mode}`;
+}
+
+/** Read anew for every turn: the window can switch it at any time. */
+export function selectRuntimeMode(): RuntimeMode {
+  return resolvePiHarnessEnabled(harnessSwitches()) ? "pi" : "opencode";
+}
+
+export const harnessSwitches = () => ({
+  envValue: process.env["KELTO_DESKTOP_PI_HARNESS"],
+  flagEnabled: isPiHarnessEnabled(),
+});
+
+/** A cloud on this machine is the developers' web server, whatever port the page believes it has. */
+export function normalizeServerUrl(serverUrl: string): string {
+  const url = URL.parse(serverUrl);
+  const webPort = process.env["VITE_PORT"] || "5173";
+  const isLocal = url?.hostname === "localhost" || url?.hostname === "127.0.0.1";
+  if (!isLocal || url.port === webPort) return serverUrl;
+  const rewritten = `http://localhost:${webPort}`;
+  console.log(`[LocalAgentServer] Rewrote serverUrl ${serverUrl} → ${rewritten}`);
+  return rewritten;
+}

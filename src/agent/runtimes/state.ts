@@ -1,0 +1,41 @@
+/** The agent server's memory, and the plain questions that are asked of it. */
+import type { LocalAgentRuntime, LocalAgentServerState } from "../records.ts";
+
+export function makeServerState(
+  services: Pick<LocalAgentServerState, "runPromise" | "probeGateway">,
+): LocalAgentServerState {
+  return {
+    ...services,
+    authRuntime: null,
+    authRuntimePromise: null,
+    localRuntimesByKey: new Map(),
+    localRuntimePromisesByKey: new Map(),
+    runtimeKeysBySessionId: new Map(),
+    runtimeScopesByKey: new Map(),
+    releasedRuntimes: new WeakSet(),
+    localSessionIdsByKey: new Map(),
+    localStreamStore: new Map(),
+    connectionInfo: null,
+  };
+}
+
+/** Only such a runtime may be replaced: no answer is being prepared or written on it. */
+export function isIdle(runtime: LocalAgentRuntime): boolean {
+  return runtime.activeStreams === 0 && runtime.preparingTurns === 0;
+}
+
+export function bindSessionToRuntime(
+  state: LocalAgentServerState,
+  runtime: LocalAgentRuntime,
+  sessionId: string | undefined,
+): void {
+  if (sessionId) state.runtimeKeysBySessionId.set(sessionId, runtime.key);
+}
+
+export function runtimeForSession(
+  state: LocalAgentServerState,
+  sessionId: string,
+): LocalAgentRuntime | undefined {
+  const key = state.runtimeKeysBySessionId.get(sessionId);
+  return key === undefined ? undefined : state.localRuntimesByKey.get(key);
+}

@@ -1,0 +1,10 @@
+/** Looks for what ships with the application: in its resources, or somewhere in a developer's checkout. */
+import { existsSync } from "node:fs";
+import { dirname } from "node:path";
+
+export const firstExisting = (paths: readonly string[]) => paths.find((path) => existsSync(path));
+
+/** The folder and those above it, nearest first, without the root of the file system. */
+export function foldersUpFrom(folder: string): string[] {
+  return dirname(folder) === folder ? [] : [folder, ...foldersUpFrom(dirname(folder))];
+}

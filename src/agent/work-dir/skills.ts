@@ -1,0 +1,175 @@
+/** The skills in a work directory: links to those that ship with the application, folders for custom ones. */
+import { existsSync } from "node:fs";
+import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { isInsideDirectory } from "../../base/inside-directory.ts";
+import { agentHost } from "../host.ts";
+import { firstExisting } from "./shipped-files.ts";
+
+export interface CustomSkill {
+  readonly id: string;
+  readonly description?: string | null | undefined;
+  readonly content: string;
+}
+
+const DOCS_SKILL = "kelto-docs";
+const CUSTOM_SKILL_MARKER = ".halvex-custom-skill";
+
+export const skillsTargetOf = (workDir: string) => join(workDir, ".opencode", "skills");
+const piSkillsPathOf = (workDir: string) => join(workDir, ".pi", "skills");
+
+/** Without a list, all of them. A skill that cannot be linked is only logged. */
+export async function linkEnabledSkills(
+  workDir: string,
+  enabled?: readonly string[],
+): Promise<void> {
+  const candidates = skillsSourceCandidates();
+  const skillsSource = firstExisting(candidates);
+  const skillsTarget = skillsTargetOf(workDir);
+  let linkedSkillCount = 0;
+  if (skillsSource === undefined) {
+    console.warn("[LocalAgentServer] Skills directory not found, skipping", {
+      candidates,
+      skillsTarget,
+    });
+  } else {
+    linkedSkillCount = await (
+      enabled
+        ? linkSelected(skillsSource, skillsTarget, enabled)
+        : linkAll(skillsSource, skillsTarget)
+    ).catch((error) => {
+      console.error("[LocalAgentServer] Failed to link skills:", error);
+      return 0;
+    });
+  }
+
+  const requiresKeltoDocs = enabled?.includes(DOCS_SKILL) ?? true;
+  const docs = docsSkillFiles(skillsTarget);
+  console.log("[LocalAgentServer] Skills link diagnostics", {
+    workDir,
+    skillsSource,
+    skillsTarget,
+    enabledSkillCount: enabled?.length,
+    linkedSkillCount,
+    requiresKeltoDocs,
+    ...docs,
+  });
+  if (
+    skillsSource &&
+    requiresKeltoDocs &&
+    !(docs.keltoDocsSkillExists && docs.keltoDocsWritingExists)
+  ) {
+    console.warn("[LocalAgentServer] Required skill files missing", {
+      skillsSource,
+      skillsTarget,
+      ...docs,
+    });
+  }
+}
+
+/** A shipped skill of the same name stays; an earlier custom one is replaced. */
+export async function writeCustomSkills(
+  workDir: string,
+  skills: readonly CustomSkill[],
+): Promise<void> {
+  const skillsTarget = skillsTargetOf(workDir);
+  await mkdir(skillsTarget, { recursive: true });
+  for (const skill of skills) {
+    const folder = entryOf(skillsTarget, skill.id);
+    if (folder === undefined) continue;
+    if (existsSync(folder) && !existsSync(join(folder, CUSTOM_SKILL_MARKER))) {
+      console.warn(
+        `[LocalAgentServer] Skipping custom skill '${skill.id}' because a built-in skill already exists with that name`,
+      );
+      continue;
+    }
+    await rm(folder, { recursive: true, force: true });
+    await mkdir(folder);
+    await writeFile(join(folder, CUSTOM_SKILL_MARKER), "custom");
+    await writeFile(join(folder, "SKILL.md"), renderCustomSkill(skill));
+  }
+}
+
+/** Pi looks for the same skills in a folder of its own. */
+export async function linkPiSkills(workDir: string): Promise<void> {
+  const [skillsSource, skillsTarget] = [skillsTargetOf(workDir), piSkillsPathOf(workDir)];
+  await linkFolder(skillsSource, skillsTarget).catch((error) =>
+    console.warn("[LocalAgentServer] Failed to link Pi skills:", {
+      error,
+      skillsSource,
+      skillsTarget,
+    }),
+  );
+}
+
+function skillsSourceCandidates(): string[] {
+  const { isPackaged, resources, mainScripts } = agentHost();
+  const inCheckout = join(mainScripts, "../../../packages/agent/skills");
+  return [join(resources, "skills"), ...(isPackaged ? [] : [inCheckout])];
+}
+
+async function linkAll(source: string, target: string): Promise<number> {
+  await linkFolder(source, target);
+  console.log("[LocalAgentServer] Linked skills from", source);
+  return (await readdir(source)).length;
+}
+
+async function linkSelected(
+  source: string,
+  target: string,
+  ids: readonly string[],
+): Promise<number> {
+  await mkdir(target, { recursive: true });
+  const shipped = await readdir(source);
+  let linked = 0;
+  // Only names of the source's own entries pass, so none of them leads out of either folder.
+  for (const id of ids.filter((wanted) => shipped.includes(wanted))) {
+    const [skillSource, skillTarget] = [join(source, id), join(target, id)];
+    try {
+      await linkFolder(skillSource, skillTarget);
+      linked += 1;
+    } catch (error) {
+      console.error(`[LocalAgentServer] Failed to link skill ${id}:`, {
+        error,
+        skillSource,
+        skillTarget,
+      });
+    }
+  }
+  console.log(`[LocalAgentServer] Linked ${linked}/${ids.length} selected skills`);
+  return linked;
+}
+
+async function linkFolder(folder: string, link: string): Promise<void> {
+  await mkdir(dirname(link), { recursive: true });
+  await symlink(folder, link, "dir").catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== "EEXIST") throw error;
+  });
+}
+
+function docsSkillFiles(skillsTarget: string) {
+  const keltoDocsSkillPath = join(skillsTarget, DOCS_SKILL, "SKILL.md");
+  const keltoDocsWritingPath = join(skillsTarget, DOCS_SKILL, "writing.md");
+  return {
+    keltoDocsSkillPath,
+    keltoDocsSkillExists: existsSync(keltoDocsSkillPath),
+    keltoDocsWritingPath,
+    keltoDocsWritingExists: existsSync(keltoDocsWritingPath),
+  };
+}
+
+/** An id comes from outside. One level deeper it would lead through a link into a shipped skill. */
+function entryOf(skillsTarget: string, id: string): string | undefined {
+  const folder = join(skillsTarget, id);
+  if (isInsideDirectory(folder, skillsTarget) && dirname(folder) === skillsTarget) return folder;
+  console.warn("[LocalAgentServer] Invalid skill path:", id);
+  return undefined;
+}
+
+function renderCustomSkill({ id, description, content }: CustomSkill): string {
+  const summary = description?.trim() || "Custom skill configured in Kelto";
+  const indented = summary.split(/\r\n?|\n/).map((line) => `  ${line}`);
+  return ["---", `name: ${id}`, "description: >", ...indented, "---", "", content.trim(), ""].join(
+    "\n",
+  );
+}
