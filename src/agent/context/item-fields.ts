@@ -1,0 +1,39 @@
+/** Reads the fields of context items, which nobody has validated: what cannot be shown is absent. */
+import { isPlainRecord } from "../../base/untyped-values.ts";
+
+export type Fields = Readonly<Record<string, unknown>>;
+
+/** The lines of a text, with a gap for each that has nothing to say. */
+export type Lines = readonly (string | undefined | false)[];
+
+export function joinLines(lines: Lines): string {
+  return lines.filter(Boolean).join("\n");
+}
+
+export function recordOf(value: unknown): Fields | undefined {
+  return isPlainRecord(value) ? value : undefined;
+}
+
+export function listOf(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** A text that is not empty, or a number as text. */
+export function textOf(value: unknown): string | undefined {
+  if (typeof value === "number") return String(value);
+  return typeof value === "string" && value !== "" ? value : undefined;
+}
+
+export function labelled(label: string, value: unknown): string | undefined {
+  const text = textOf(value);
+  return text && `${label}: ${text}`;
+}
+
+export function labelledList(label: string, values: unknown): string | undefined {
+  return labelled(label, listOf(values).map(textOf).filter(Boolean).join(", "));
+}
+
+/** An empty record is shown too. */
+export function labelledJson(label: string, value: unknown): string | undefined {
+  return isPlainRecord(value) ? `${label}: \`${JSON.stringify(value)}\`` : undefined;
+}
