@@ -3,7 +3,7 @@ import { Schema } from "effect";
 import {
   InvestigationReference,
   investigationReferenceKey,
-} from "../../agent-rpc/investigation-evidence.ts";
+} from "../../agent-rpc/records/investigation-evidence.ts";
 import { isPlainRecord, stringOrNull } from "../../base/untyped-values.ts";
 import {
   InvestigationContextMissing,

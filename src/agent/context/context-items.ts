@@ -4,8 +4,8 @@
  * `type` and nothing else: read the other fields as if they could be missing or of any kind.
  */
 import { Data, Schema } from "effect";
-import { list, mapOf, NonEmptyText, nullable, optional } from "../../agent-rpc/fields.ts";
-import { InvestigationReference } from "../../agent-rpc/investigation-evidence.ts";
+import { list, mapOf, NonEmptyText, nullable, optional } from "../../agent-rpc/records/fields.ts";
+import { InvestigationReference } from "../../agent-rpc/records/investigation-evidence.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import {
   CalculationViewPresetSchema,

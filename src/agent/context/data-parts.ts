@@ -1,6 +1,6 @@
 /** The parts of a chat message that carry context, and how each kind is recognised. */
 import { Option, Schema } from "effect";
-import { list, optional } from "../../agent-rpc/fields.ts";
+import { list, optional } from "../../agent-rpc/records/fields.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { ContextItem, type ContextItemType } from "./context-items.ts";
 

@@ -3,7 +3,7 @@
  * user attached, had open or sent from Slack. Each kind of context stands in a tag of its own.
  */
 import { Option, Schema } from "effect";
-import { FastAnswerContextPart } from "../../agent-rpc/fast-answers.ts";
+import { FastAnswerContextPart } from "../../agent-rpc/records/fast-answers.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { resolveSkillAlias, skillDisplayName } from "../skills/skill-descriptions.ts";
 import {

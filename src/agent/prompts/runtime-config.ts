@@ -9,7 +9,7 @@ import type {
   CustomAgentSkillRecord,
   McpAgentConnection,
   OrganizationSettings,
-} from "../../agent-rpc/runtime-config-inputs.ts";
+} from "../../agent-rpc/records/runtime-config-inputs.ts";
 import type { SkillCatalogEntry } from "../../agent-rpc/skills.ts";
 import {
   agentRpcBasicAuthHeaders,

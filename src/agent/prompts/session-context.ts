@@ -3,7 +3,7 @@ import type {
   AgentDispatchKind,
   AutomationRunContext,
   RestApiConnectionRef,
-} from "../../agent-rpc/runtime-config-inputs.ts";
+} from "../../agent-rpc/records/runtime-config-inputs.ts";
 import { buildSqlDialectPrompt, type SqlDialect } from "../../sql/dialect-profiles.ts";
 import { rewriteLegacySkillMentions } from "../skills/skill-mentions.ts";
 import {

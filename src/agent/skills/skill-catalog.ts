@@ -2,7 +2,7 @@
 import type {
   CliSkillAvailability,
   CustomAgentSkillRecord,
-} from "../../agent-rpc/runtime-config-inputs.ts";
+} from "../../agent-rpc/records/runtime-config-inputs.ts";
 import {
   automationSkillIds,
   coreSkillIds,
