@@ -1,8 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import {
-  createLocalAgentServerManager,
-  type LocalAgentServerModule,
-} from "./local-agent-manager.ts";
+import { createLocalAgentServerManager, type LocalAgentServerModule } from "./manager.ts";
 
 /** The agent server's module, which notes its calls. The first starts fail when a test says so. */
 function scriptAgentServer(failures = 0) {

@@ -1,6 +1,6 @@
 /** Starts the local agent server when it is first needed, and stops it. The server is loaded by then only. */
-import type { LocalAgentConnectionInfo } from "../contract/desktop-contract/local-agent.ts";
-import type { AgentServer } from "./services.ts";
+import type { LocalAgentConnectionInfo } from "../../contract/desktop-contract/local-agent.ts";
+import type { AgentServer } from "../services.ts";
 
 /** What the agent server's module offers. */
 export interface LocalAgentServerModule {
