@@ -11,7 +11,7 @@ import {
   replaceInstalledEntry,
 } from "./lifecycle/install-plans.ts";
 import { readInstalledManifest, removePluginDirectory } from "./lifecycle/installed-files.ts";
-import { changeInstalledPlugin } from "./lifecycle/recovery.ts";
+import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import {
   enabledHistory,
   pinnedHistory,

@@ -27,7 +27,7 @@ import {
 import { withPluginLifecycleLock } from "./lifecycle/folder-lock.ts";
 import { findInstalledEntry, planLocalInstall } from "./lifecycle/install-plans.ts";
 import { readInstalledManifest, writeInstallRecord } from "./lifecycle/installed-files.ts";
-import { changeInstalledPlugin } from "./lifecycle/recovery.ts";
+import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import {
   assertLocalUpdateGate,
   type DcpPluginUpdateOptions,

@@ -21,7 +21,7 @@ import {
 import { withPluginLifecycleLock } from "./lifecycle/folder-lock.ts";
 import { findInstalledEntry, planOrgInstall } from "./lifecycle/install-plans.ts";
 import { installOrgBundleFiles, readInstalledManifest } from "./lifecycle/installed-files.ts";
-import { changeInstalledPlugin } from "./lifecycle/recovery.ts";
+import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import {
   assertOrgUpdateGate,
   type DcpPluginUpdateOptions,

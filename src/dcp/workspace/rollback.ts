@@ -15,7 +15,7 @@ import {
 import { withPluginLifecycleLock } from "./lifecycle/folder-lock.ts";
 import { findInstalledEntry, replaceInstalledEntry } from "./lifecycle/install-plans.ts";
 import { writeInstallRecord } from "./lifecycle/installed-files.ts";
-import { changeInstalledPlugin } from "./lifecycle/recovery.ts";
+import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import {
   type DcpLocalPluginSnapshot,
   loadCachedOrgPluginBundle,

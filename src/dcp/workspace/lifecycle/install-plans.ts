@@ -7,7 +7,7 @@ import type {
   DcpWorkspaceMetadata,
 } from "../../contract/workspace-records.ts";
 import { PluginNotFoundError } from "./errors.ts";
-import type { InstalledPluginChange } from "./recovery.ts";
+import type { InstalledPluginChange } from "./plugin-change.ts";
 import type { DcpPluginUpdateOptions } from "./update-gates.ts";
 import { installedHistory, rollbackRecord } from "./version-history.ts";
 

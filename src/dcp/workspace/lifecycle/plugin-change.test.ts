@@ -6,7 +6,7 @@ import type { DcpPluginWorkspace } from "../plugin-workspace.ts";
 import { writeFiles } from "../testing/sample-plugin.ts";
 import { tempFolder } from "../testing/temp-folder.ts";
 import { makeWorkspace, prepareDraft, readAuditEvents } from "../testing/test-workspace.ts";
-import { runWithLifecycleRecovery } from "./recovery.ts";
+import { runWithLifecycleRecovery } from "./plugin-change.ts";
 import { readVersionHistory, writeVersionHistory } from "./version-history.ts";
 
 /** Backups go to the system's temporary folder, which is one of its own here. */
