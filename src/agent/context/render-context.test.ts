@@ -110,7 +110,10 @@ Columns: id, amount
         "Focused visualization: v2 (ID: v2)",
         sentence("Scope your analysis"),
         'Parameters: `{"year":2026}`',
-        ...["Current code:", "```tsx", "<App />", "```"],
+        "Current code:",
+        "```tsx",
+        "<App />",
+        "```",
       ],
     },
     {
@@ -170,7 +173,9 @@ Columns: id, amount
         ),
       ),
     ];
-    const items = ITEMS.flatMap(({ lines: _, ...item }) => damaged({ title: "T", ...item }));
+    const items = ITEMS.flatMap(({ type, id, metadata }) =>
+      damaged({ type, id, title: "T", metadata }),
+    );
     const text = render("context", { items }, { downloadedFilePath: () => "/work/a" });
     expect(text).not.toMatch(/undefined|\[object|: (?:null|false)?$/m);
   });

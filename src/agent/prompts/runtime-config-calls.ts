@@ -186,7 +186,7 @@ export const loadPresetInstructions = Effect.fn("cliAgent.loadPresetInstructions
 });
 
 /** For the failures that a call reports. A defect, such as the client's own time-out, passes. */
-export const withRpcFallback = <A, E extends { readonly message: string }, Fallback>(
+export const withRpcFallback = <A, E extends Error, Fallback>(
   call: Effect.Effect<A, E>,
   logPrefix: string,
   failureMessage: string,
