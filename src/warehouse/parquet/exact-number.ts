@@ -1,0 +1,35 @@
+/** Numbers with more digits than JavaScript holds, kept to the last one. */
+
+/** A double keeps any number of so many digits. */
+const EXACT_DIGITS = 15;
+
+/** The number, unless JavaScript would lose digits of it: then the text, which the database reads exactly. */
+export function exactNumber(text: string): number | string {
+  const value = Number(text);
+  if (Number.isNaN(value)) return text;
+  const isLong = text.length > EXACT_DIGITS && /^\s*[-+]?[\d.]+\s*$/.test(text);
+  if (!isLong) return value;
+  const trimmed = text.includes(".") ? text.trim().replace(/(?<!0)0+$/, "") : text;
+  return trimmed.replace(/\D/g, "").replace(/^0+/, "").length > EXACT_DIGITS ? text : value;
+}
+
+/** Like `JSON.parse`. A long number becomes a mark that `JSON.stringify` writes as it was read. */
+export function parseExactJson(text: string): unknown {
+  if (!/[\d.]{16}/.test(text)) return JSON.parse(text);
+  return JSON.parse(text, (_key, value: unknown, { source = "" }: { source?: string } = {}) =>
+    typeof value === "number" && exactNumber(source) === source ? rawJson(source) : value,
+  );
+}
+
+/** Like `JSON.stringify`, which refuses big integers. */
+export function exactJsonText(value: object): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return JSON.stringify(value, (_key, member: unknown) =>
+      typeof member === "bigint" ? rawJson(String(member)) : member,
+    );
+  }
+}
+
+const rawJson = (text: string) => (JSON as JSON & { rawJSON(text: string): object }).rawJSON(text);

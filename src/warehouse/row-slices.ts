@@ -1,0 +1,21 @@
+/** Walks over many rows without holding up the process, which has to answer a cancel within seconds. */
+import { setImmediate } from "node:timers/promises";
+
+const SLICE_ROWS = 5_000;
+
+/** Lets the event loop run between the slices. */
+export async function* rowSlices<Row>(rows: readonly Row[]): AsyncGenerator<readonly Row[]> {
+  for (let from = 0; from < rows.length; from += SLICE_ROWS) {
+    if (from > 0) await setImmediate();
+    yield rows.slice(from, from + SLICE_ROWS);
+  }
+}
+
+export async function mapRows<Row, Mapped>(
+  rows: readonly Row[],
+  map: (row: Row) => Mapped,
+): Promise<Mapped[]> {
+  const mapped: Mapped[] = [];
+  for await (const slice of rowSlices(rows)) mapped.push(...slice.map((row) => map(row)));
+  return mapped;
+}
