@@ -6,7 +6,7 @@ import type { UIMessage } from "ai";
 import type { Effect, Scope } from "effect";
 import type { LocalAgentConnectionInfo } from "../contract/desktop-contract/local-agent.ts";
 import type { OpencodeClientManager, OpencodeProvider } from "./opencode/client-manager.ts";
-import type { HarnessSession } from "./pi/contract.ts";
+import type { HarnessSessionHolder } from "./pi/contract.ts";
 
 /** Who runs a turn, and for whom. It comes with every message. */
 export interface LocalAgentContext {
@@ -84,7 +84,7 @@ export interface InstructionsRenewal {
 }
 
 /** The place where one agent works. It serves all later turns with the same key. */
-export interface SharedRuntime {
+export interface SharedRuntime extends HarnessSessionHolder {
   readonly key: string;
   readonly runtimeFamilyKey: string;
   /** Absent for the runtime that serves provider sign-in. */
@@ -103,12 +103,6 @@ export interface SharedRuntime {
   /** Both by dataset id. */
   readonly preloadedCsvDatasets: Map<string, PreloadedCsvDataset>;
   readonly unmaterializedCsvDatasets: Map<string, UnmaterializedCsvDataset>;
-  readonly harnessSessionsByKey: Map<
-    string,
-    { readonly scope: Scope.CloseableScope; readonly session: HarnessSession }
-  >;
-  /** The last opening that was queued for each session key. */
-  readonly harnessSessionChainsByKey: Map<string, Promise<unknown>>;
   readonly byokFallbackPolicy: ByokFallbackPolicy;
 }
 

@@ -3,7 +3,7 @@ import type { DcpExternalSourceSpec } from "../../dcp/contract/execution.ts";
 import type { DcpLocalSqlTransportPolicy } from "../../dcp/contract/local-sql-transport.ts";
 import type { DcpPluginPermissions } from "../../dcp/contract/permissions.ts";
 
-export interface AgentPluginHost {
+export interface PluginHost {
   /** Those of the keys for which the plugin has a local secret. */
   getDcpLocalSecretNamesForPlugin(
     pluginId: string,

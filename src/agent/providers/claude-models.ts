@@ -1,11 +1,13 @@
 /** Which of Claude's models answers a turn of the Pi harness. */
 import { Effect } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
-import { isClaudeBridgeModel, ModelResolutionError } from "../pi/contract.ts";
+import {
+  DEFAULT_CLAUDE_BRIDGE_MODEL,
+  isClaudeBridgeModel,
+  ModelResolutionError,
+} from "../pi/contract.ts";
 import type { LlmGatewayConfig } from "../records.ts";
 import { GATEWAY_SMALL_MODEL, splitModelRef } from "./models.ts";
-
-const DEFAULT_CLAUDE_MODEL = "claude-opus-4-8";
 
 /** The one asked for, or else the one that the chat used last. What is not supported is passed over. */
 export function selectClaudeBridgeModel(request: {
@@ -25,7 +27,7 @@ export function resolveClaudeBridgeModels(wanted: {
   readonly gatewayConfig?: LlmGatewayConfig | undefined;
   readonly modelOverride?: string | undefined;
 }) {
-  const modelId = wanted.modelOverride ?? DEFAULT_CLAUDE_MODEL;
+  const modelId = wanted.modelOverride ?? DEFAULT_CLAUDE_BRIDGE_MODEL;
   if (!isClaudeBridgeModel(modelId)) {
     return Effect.fail(
       new ModelResolutionError({ message: `Unsupported Claude Bridge model: ${modelId}` }),

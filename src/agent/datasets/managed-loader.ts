@@ -1,0 +1,194 @@
+/** Loads the managed datasets that a chat has tagged. Every check comes before the first table. */
+import type { DuckDBConnection } from "@duckdb/node-api";
+import {
+  getDatasetSourceContexts,
+  getManagedDatasetQueryCatalog,
+  getWarehouseDatasetTagAccess,
+} from "../../agent-rpc/dataset-calls.ts";
+import {
+  executeNodeViaAgentRpc,
+  getNodeRunResultUrlViaAgentRpc,
+} from "../../agent-rpc/node-calls.ts";
+import type { ManagedSqlAddress } from "../../agent-rpc/records/managed-datasets.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { isDatasetContextItem } from "../context/context-items.ts";
+import type { WorkDirContext } from "../work-dir/work-dir-context.ts";
+import {
+  findManagedDatasetNode,
+  readAgentDagCache,
+  recordSessionTableMapping,
+  writeAgentDagCache,
+} from "./dag-cache.ts";
+import { createDatasetNode, type DatasetNode, managedDatasetTableName } from "./dataset-nodes.ts";
+import {
+  assertDatasetAccess,
+  type FreshReceipt,
+  isLoadableManagedDataset,
+  type LoadableDataset,
+  ManagedDatasetLoadError,
+  matchesSourceRunner,
+  selectTaggedDatasetIds,
+  type SourceRunner,
+  verifyFreshness,
+  withinProjectLimit,
+} from "./load-rules.ts";
+import { assertInProcessRowLimit, withResultFile } from "./node-results.ts";
+import { getDuckDbTableInfo, runDuckDbQuery } from "./queries.ts";
+import { isSafeSqlIdentifier, quoteSqlIdentifier } from "./sql-identifiers.ts";
+
+const FRESHNESS_WAIT_MS = 1_000;
+const MAX_PROJECT_EXPANDED_DATASETS = 10;
+
+export interface ManagedLoad {
+  readonly contextItems: readonly unknown[];
+  readonly connection: DuckDBConnection;
+  readonly serverUrl: string;
+  readonly apiToken: string;
+  readonly orgId: string;
+  readonly agentId: string;
+  readonly flowId?: string | undefined;
+  readonly workDirContext: WorkDirContext;
+  readonly maxProjectExpandedDatasets?: number | undefined;
+  /** Datasets of another runner are passed over. */
+  readonly sourceRunner?: SourceRunner | undefined;
+}
+
+export interface PreloadedManagedDataset {
+  readonly datasetId: string;
+  readonly datasetName: string;
+  readonly tableName: string;
+  readonly rowCount: number;
+  readonly columns: readonly { readonly name: string; readonly type: string }[];
+  readonly nodeId: string;
+  readonly nodeVersionId: string;
+  readonly nodeRunId: string;
+  readonly managedDatasetId: string;
+  readonly materializationId?: string | undefined;
+  readonly materializationVersion?: number | undefined;
+  readonly freshness?: FreshReceipt | undefined;
+  readonly sqlAddress?: ManagedSqlAddress | undefined;
+}
+
+/** After a failure the tables loaded so far stay, and the DAG cache is as it was. */
+export async function loadTaggedManagedDatasets(
+  load: ManagedLoad,
+): Promise<PreloadedManagedDataset[]> {
+  const { workDirContext, agentId, flowId } = load;
+  const verified = await verifiedDatasets(load);
+  if (verified.length === 0) return [];
+
+  const cache = await readAgentDagCache(workDirContext, agentId);
+  const loaded: PreloadedManagedDataset[] = [];
+  for (const { dataset, freshness, sqlAddress } of verified) {
+    try {
+      const known = findManagedDatasetNode(cache.nodes, dataset.managedDataset.id);
+      const node = known ?? (await createDatasetNode(load, dataset, flowId));
+      const table = await loadManagedDatasetTable(load, dataset, node);
+      if (!known) cache.nodes.push(node);
+      node.lastSuccessfulRunId = table.nodeRunId;
+      cache.lastUpdated = new Date().toISOString();
+      recordSessionTableMapping(cache, table.tableName, node.nodeId);
+      loaded.push({ ...table, freshness, sqlAddress });
+    } catch (error) {
+      throw new ManagedDatasetLoadError({
+        message: `Tagged managed dataset ${dataset.datasetId} could not be loaded safely: ${errorMessageWithCause(error)}`,
+      });
+    }
+  }
+  await writeAgentDagCache(workDirContext, agentId, cache);
+  return loaded;
+}
+
+async function verifiedDatasets(load: ManagedLoad) {
+  const { sourceRunner, maxProjectExpandedDatasets = MAX_PROJECT_EXPANDED_DATASETS } = load;
+  const items = load.contextItems.filter(isDatasetContextItem);
+  const { explicitDatasetIds, projectExpandedDatasetIds } = selectTaggedDatasetIds(items);
+  const ids = [...explicitDatasetIds, ...projectExpandedDatasetIds];
+  if (ids.length === 0) return [];
+
+  const [sources, addresses] = await Promise.all([
+    getDatasetSourceContexts(load, ids, { waitForFreshnessMs: FRESHNESS_WAIT_MS }),
+    sqlAddressesOf(load),
+  ]);
+  const contexts = new Map(sources.map((context) => [context.datasetId, context]));
+  const withoutSource = ids.filter((id) => !contexts.has(id));
+  assertDatasetAccess(items, contexts, await getWarehouseDatasetTagAccess(load, withoutSource));
+
+  const loadable = (chosen: readonly string[]) =>
+    chosen
+      .map((id) => contexts.get(id))
+      .filter((context) => matchesSourceRunner(context, sourceRunner))
+      .filter(isLoadableManagedDataset);
+  return [
+    ...loadable(explicitDatasetIds),
+    ...withinProjectLimit(loadable(projectExpandedDatasetIds), maxProjectExpandedDatasets),
+  ].map((dataset) => ({
+    dataset,
+    freshness: verifyFreshness(dataset),
+    sqlAddress: addresses.get(dataset.datasetId),
+  }));
+}
+
+/** By dataset id. An address is a convenience: without one the agent names the table by its node. */
+async function sqlAddressesOf(load: ManagedLoad): Promise<Map<string, ManagedSqlAddress>> {
+  const catalog = await getManagedDatasetQueryCatalog(load).catch(() => []);
+  return new Map(
+    catalog.flatMap(({ id, sqlAddress }) =>
+      sqlAddress && [sqlAddress.connection, sqlAddress.dataset].every(isSafeSqlIdentifier)
+        ? [[id, sqlAddress]]
+        : [],
+    ),
+  );
+}
+
+async function loadManagedDatasetTable(
+  load: ManagedLoad,
+  { datasetId, datasetName, managedDataset }: LoadableDataset,
+  node: DatasetNode,
+): Promise<PreloadedManagedDataset> {
+  const { nodeId, nodeVersionId } = node;
+  const saved = managedDataset.materialization;
+  const tableName = managedDatasetTableName(nodeId, node.spec);
+  const nodeRunId = saved?.nodeRunId ?? (await resolveRun(load, managedDataset.id, node));
+  const result = await getNodeRunResultUrlViaAgentRpc(load, nodeRunId);
+  const rowCount = saved?.rowCount ?? result.rowCount;
+  assertInProcessRowLimit(rowCount);
+
+  // DuckDB takes a path for a pattern, and a folder named like "env=prod" for one more column.
+  const sql = `CREATE OR REPLACE TABLE ${quoteSqlIdentifier(tableName)} AS SELECT * FROM read_parquet(?, hive_partitioning = false)`;
+  await withResultFile(result.presignedUrl, load.workDirContext, (path) =>
+    runDuckDbQuery(load.connection, sql, [path.replace(/[*?[]/g, "[$&]")], { autoLimit: false }),
+  );
+  const { columns } = await getDuckDbTableInfo(load.connection, tableName);
+  return {
+    datasetId,
+    datasetName,
+    tableName,
+    rowCount,
+    columns: columns.map(({ column_name: name, data_type: type }) => ({ name, type })),
+    nodeId,
+    nodeVersionId,
+    nodeRunId,
+    managedDatasetId: managedDataset.id,
+    materializationId: saved?.id,
+    materializationVersion: saved?.materializationVersion,
+  };
+}
+
+/** A node of the dataset's source would extract the data anew, so only the dataset's own is run. */
+async function resolveRun(load: ManagedLoad, managedDatasetId: string, node: DatasetNode) {
+  const refusal = (why: string) =>
+    new ManagedDatasetLoadError({ message: `Managed dataset ${managedDatasetId} ${why}` });
+  if (node.type !== "managed_dataset_source") {
+    throw refusal(
+      "has no materialization node run to load; refusing to execute fallback external_source connector",
+    );
+  }
+  const run = await executeNodeViaAgentRpc(load, {
+    nodeId: node.nodeId,
+    versionId: node.nodeVersionId,
+    forceRefresh: false,
+  });
+  if (run.status !== "ready") throw refusal(`could not be resolved: ${run.error ?? run.status}`);
+  return run.nodeRunId;
+}

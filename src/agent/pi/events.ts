@@ -1,0 +1,157 @@
+/** Turns Pi's events into those of the harness, one at a time and in the order of their arrival. */
+import type { HarnessEvent, HarnessFinishReason } from "./contract.ts";
+import {
+  isQuestion,
+  type PiAssistantEvent,
+  type PiEvent,
+  type PiExtensionUiRequest,
+  type PiUsage,
+} from "./rpc-records.ts";
+
+export interface PiTurnMappingState {
+  readonly turnId: string;
+  turnStarted: boolean;
+  settled: boolean;
+  /** Counts every message of the turn, the user's included. */
+  messageSeq: number;
+  readonly toolCallIdByIndex: Map<number, string>;
+  lastStopReason?: string | undefined;
+  lastErrorMessage?: string | undefined;
+  lastUsageKey?: string;
+}
+
+export function newMappingState(turnId: string): PiTurnMappingState {
+  return {
+    turnId,
+    turnStarted: false,
+    settled: false,
+    messageSeq: 0,
+    toolCallIdByIndex: new Map(),
+  };
+}
+
+export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEvent[] {
+  const { turnId } = state;
+  switch (event.type) {
+    case "agent_start":
+    case "turn_start":
+      if (state.turnStarted) return [];
+      state.turnStarted = true;
+      return [{ _tag: "TurnStarted", turnId }];
+    case "message_start":
+      state.messageSeq += 1;
+      state.toolCallIdByIndex.clear();
+      return [];
+    case "message_update": {
+      const { assistantMessageEvent: said, usage } = event;
+      return [...(said ? mapAssistantEvent(said, state) : []), ...mapUsage(usage, state)];
+    }
+    case "message_end":
+    case "turn_end":
+      state.lastStopReason = event.message?.stopReason ?? state.lastStopReason;
+      state.lastErrorMessage = event.message?.errorMessage || state.lastErrorMessage;
+      return mapUsage(event.message?.usage, state);
+    case "tool_execution_end": {
+      const { toolCallId, toolName, result, isError = false } = event;
+      const output = (result?.content ?? []).map(({ text = "" }) => text).join("");
+      return [{ _tag: "ToolResult", toolCallId, toolName, output, isError }];
+    }
+    case "auto_retry_start":
+      return [{ _tag: "Retry", turnId, attempt: event.attempt, reason: event.errorMessage ?? "" }];
+    case "extension_ui_request": {
+      const approval = mapExtensionUiRequest(event);
+      return approval ? [approval] : [];
+    }
+    case "agent_settled":
+      return finishTurn(state);
+    default:
+      return []; // `agent_end` too: Pi may still try again
+  }
+}
+
+export function mapExtensionUiRequest(request: PiExtensionUiRequest): HarnessEvent | undefined {
+  if (!isQuestion(request)) return undefined;
+  const { id, method, title, message, options, toolCallId = "", toolName = "" } = request;
+  const reason = message || title;
+  const metadata = {
+    ...request.metadata,
+    method,
+    ...(title !== undefined && { title }),
+    ...(message !== undefined && { message }),
+    ...(options !== undefined && { options }),
+  };
+  return {
+    _tag: "ApprovalRequested",
+    request: { approvalId: id, toolCallId, toolName, ...(reason && { reason }), metadata },
+  };
+}
+
+function mapAssistantEvent(event: PiAssistantEvent, state: PiTurnMappingState): HarnessEvent[] {
+  const partId = (index: number) => `${state.turnId}:m${state.messageSeq}:c${index}`;
+  switch (event.type) {
+    case "text_delta":
+      return [{ _tag: "TextDelta", partId: partId(event.contentIndex), delta: event.delta }];
+    case "thinking_delta":
+      return [{ _tag: "ReasoningDelta", partId: partId(event.contentIndex), delta: event.delta }];
+    case "toolcall_start": {
+      const item = event.partial?.content?.[event.contentIndex];
+      const toolCallId = item?.id ?? event.id;
+      const toolName = item?.name ?? event.toolName;
+      if (toolCallId === undefined || toolName === undefined) return [];
+      state.toolCallIdByIndex.set(event.contentIndex, toolCallId);
+      return [{ _tag: "ToolInputStart", toolCallId, toolName }];
+    }
+    case "toolcall_delta": {
+      const toolCallId = state.toolCallIdByIndex.get(event.contentIndex);
+      if (toolCallId === undefined) return [];
+      return [{ _tag: "ToolInputDelta", toolCallId, delta: event.delta }];
+    }
+    case "toolcall_end": {
+      const { id, name, arguments: input } = event.toolCall;
+      state.toolCallIdByIndex.set(event.contentIndex, id);
+      return [{ _tag: "ToolCall", toolCallId: id, toolName: name, input }];
+    }
+    case "error":
+      state.lastErrorMessage = event.reason || state.lastErrorMessage;
+      return [];
+    default:
+      return [];
+  }
+}
+
+/** Pi repeats its totals with every piece of a message; only a change counts. */
+function mapUsage(reported: PiUsage | undefined, state: PiTurnMappingState): HarnessEvent[] {
+  if (reported === undefined) return [];
+  const { input, output, cacheRead, cacheWrite, totalTokens, reasoning = 0 } = reported;
+  const counts = [input, output, cacheRead, cacheWrite, totalTokens];
+  const key = [...counts, reasoning].join("|");
+  if (counts.every((count) => count === 0) || key === state.lastUsageKey) return [];
+  state.lastUsageKey = key;
+  const usage = {
+    inputTokens: input,
+    outputTokens: output,
+    totalTokens,
+    cacheReadTokens: cacheRead,
+    cacheWriteTokens: cacheWrite,
+    reasoningTokens: reasoning,
+  };
+  return [{ _tag: "Usage", usage }];
+}
+
+const FINISH_REASONS = new Map<string, HarnessFinishReason>([
+  ["stop", "stop"],
+  ["toolUse", "tool-calls"],
+  ["length", "length"],
+  ["error", "error"],
+  ["aborted", "aborted"],
+]);
+
+function finishTurn(state: PiTurnMappingState): HarnessEvent[] {
+  if (state.settled) return [];
+  state.settled = true;
+  const reason = FINISH_REASONS.get(state.lastStopReason ?? "stop") ?? "other";
+  const errorMessage = reason === "error" ? state.lastErrorMessage : undefined;
+  return [
+    { _tag: "TurnFinished", turnId: state.turnId, reason, ...(errorMessage && { errorMessage }) },
+  ];
+}

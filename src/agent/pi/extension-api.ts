@@ -1,0 +1,45 @@
+/** As much of Pi's interface for extensions as ours use. */
+export interface PiExtensionApi {
+  on(event: "tool_call", handler: (call: PiToolCall) => Awaitable<PiBlock | undefined>): void;
+  on(
+    event: "session_start" | "session_shutdown",
+    handler: (event: unknown, context: { readonly ui: PiUi }) => Awaitable<void>,
+  ): void;
+  registerTool<Input>(tool: PiTool<Input>): void;
+}
+
+export interface PiToolCall {
+  readonly toolCallId: string;
+  readonly toolName: string;
+  /** The tool gets what a handler writes into it. */
+  readonly input: Record<string, unknown>;
+}
+
+export interface PiBlock {
+  readonly block: true;
+  readonly reason: string;
+}
+
+interface PiUi {
+  setStatus(key: string, text: string): void;
+  notify(message: string, level: "error"): void;
+}
+
+export interface PiTool<Input> {
+  readonly name: string;
+  readonly label: string;
+  readonly description: string;
+  readonly promptSnippet: string;
+  readonly promptGuidelines: readonly string[];
+  /** A JSON Schema, against which Pi checks the input. */
+  readonly parameters: object;
+  readonly executionMode: "sequential";
+  execute(toolCallId: string, input: Input, signal?: AbortSignal): Promise<PiToolResult>;
+}
+
+export interface PiToolResult {
+  readonly content: readonly { readonly type: "text"; readonly text: string }[];
+  readonly details: unknown;
+}
+
+type Awaitable<Value> = Value | Promise<Value>;

@@ -1,0 +1,14 @@
+/** The modules that run inside the Pi process. In a bundle each is an entry of its own, under its name here. */
+export const PI_EXTENSION_ENTRIES = {
+  piFsGuard: "src/agent/pi/guards/fs-guard.ts",
+  piToolGate: "src/agent/pi/guards/tool-gate.ts",
+  piBashSandbox: "src/agent/pi/guards/bash-sandbox.ts",
+  piAssumptionsTool: "src/agent/pi/tools/assumptions.ts",
+  piTodosTool: "src/agent/pi/tools/todos.ts",
+} as const;
+
+export function piExtensionUrl(name: keyof typeof PI_EXTENSION_ENTRIES): URL {
+  const runsFromSource = import.meta.url.endsWith(".ts");
+  const path = runsFromSource ? `../../../${PI_EXTENSION_ENTRIES[name]}` : `${name}.js`;
+  return new URL(path, import.meta.url);
+}

@@ -1,0 +1,88 @@
+/** Runs inside Pi, and puts each of its commands into the system's sandbox. Without one, none runs. */
+import { errorMessage } from "../../../base/error-cause.ts";
+import { quoteForShell } from "../../../base/shell-words.ts";
+import type { PiBlock, PiExtensionApi } from "../extension-api.ts";
+import type { SandboxPolicy } from "./sandbox-policy.ts";
+
+/** The `SandboxManager` of the sandbox runtime. */
+interface Sandbox {
+  isSupportedPlatform(): boolean;
+  initialize(policy: SandboxPolicy): Promise<void>;
+  isSandboxingEnabled(): boolean;
+  wrapWithSandbox(
+    command: string,
+    shell: undefined,
+    policy: undefined,
+    signal: undefined,
+    options: { readonly commandId: string; readonly commandText: string },
+  ): Promise<string>;
+  reset(): Promise<void>;
+}
+
+export function sandboxBash(
+  pi: PiExtensionApi,
+  sandbox: Sandbox,
+  policy: SandboxPolicy,
+  pathValue: string | undefined,
+): void {
+  let isReady = false;
+  let problem = "sandbox initialization has not completed";
+  const reset = () => sandbox.reset().catch(() => {});
+
+  pi.on("session_start", async (_event, { ui }) => {
+    try {
+      if (!sandbox.isSupportedPlatform())
+        throw new Error(`unsupported platform ${process.platform}`);
+      await sandbox.initialize(policy);
+      if (!sandbox.isSandboxingEnabled()) {
+        throw new Error("sandbox runtime initialized without enforcement");
+      }
+      isReady = true;
+      problem = "";
+      ui.setStatus("kelto-bash-sandbox", "Bash sandbox active");
+    } catch (error) {
+      isReady = false;
+      problem = errorMessage(error);
+      await reset();
+      ui.notify(
+        `Bash sandbox initialization failed; Bash will remain blocked: ${problem}`,
+        "error",
+      );
+    }
+  });
+
+  pi.on("tool_call", async ({ toolName, toolCallId, input }) => {
+    if (toolName !== "bash") return undefined;
+    if (!isReady) {
+      const why = problem && `: ${problem}`;
+      return block(`Bash is blocked because the Kelto OS sandbox is not ready${why}`);
+    }
+    const { command } = input;
+    if (typeof command !== "string") {
+      return block("Bash is blocked because its command is missing or invalid");
+    }
+    try {
+      const wrapped = await sandbox.wrapWithSandbox(command, undefined, undefined, undefined, {
+        commandId: toolCallId,
+        commandText: command,
+      });
+      // The user's own settings of npm cannot be read in the sandbox, and npm would fail over that.
+      input["command"] = [
+        "NPM_CONFIG_USERCONFIG=/dev/null",
+        ...(pathValue === undefined ? [] : [`PATH=${quoteForShell(pathValue)}`]),
+        wrapped,
+      ].join(" ");
+      return undefined;
+    } catch (error) {
+      return block(`Bash sandbox wrapping failed: ${errorMessage(error)}`);
+    }
+  });
+
+  pi.on("session_shutdown", async () => {
+    if (!isReady) return;
+    isReady = false;
+    await reset();
+  });
+}
+
+const block = (reason: string): PiBlock => ({ block: true, reason });

@@ -1,0 +1,40 @@
+/** A linked worktree keeps its git data outside its own folder, and git must reach it from the sandbox. */
+import { closeSync, constants, fstatSync, openSync, readFileSync, realpathSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+
+/**
+ * The common git directory and the worktree's own, or nothing. The file `.git` can name any folder, so
+ * it counts only when that folder is laid out as git does it and points back.
+ */
+export function detectGitWorktreeMetadata(cwd: string): string[] {
+  try {
+    const worktree = realpathSync(cwd);
+    const link = join(worktree, ".git");
+    const named = /^gitdir:\s*(.+)$/m.exec(readPlainFile(link))?.[1];
+    if (named === undefined) return [];
+    const own = realpathSync(resolve(worktree, named));
+    const wayToCommon = readPlainFile(join(own, "commondir")).trim();
+    const wayBack = readPlainFile(join(own, "gitdir")).trim();
+    const common = realpathSync(resolve(own, wayToCommon));
+    const isLinkedWorktree =
+      !isInsideOrSameDirectory(own, worktree) &&
+      ["../..", "..\\.."].includes(wayToCommon) &&
+      realpathSync(resolve(own, wayBack)) === link &&
+      dirname(own) === join(common, "worktrees");
+    return isLinkedWorktree ? [common, own] : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Neither follows a link nor waits on a pipe. */
+function readPlainFile(path: string): string {
+  const file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  try {
+    if (!fstatSync(file).isFile()) throw new Error(`Not a regular file: ${path}`);
+    return readFileSync(file, "utf8");
+  } finally {
+    closeSync(file);
+  }
+}

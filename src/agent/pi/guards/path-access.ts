@@ -1,0 +1,63 @@
+/** The one decision on which files the agent's file tools may touch. It is made on real paths. */
+import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+import type { PermissionRule } from "../contract.ts";
+import { isReadOnlyPlace } from "./read-only-places.ts";
+import { realPath } from "./real-path.ts";
+
+export interface GuardedWorkspace {
+  readonly cwd: string;
+  readonly rules: readonly PermissionRule[];
+  readonly readOnly: readonly string[];
+}
+
+export type FileAccess =
+  | { readonly allowed: true; readonly realPath: string }
+  | { readonly allowed: false; readonly reason: string };
+
+/** The tool must go on with the real path: that is the file that was judged. */
+export function judgeFileAccess(
+  { cwd, rules, readOnly }: GuardedWorkspace,
+  target: string,
+  use: "read" | "write",
+): FileAccess {
+  const real = realPath(target);
+  if (real === undefined || decideExternalDirectoryAccess(rules, cwd, real) === "deny") {
+    return outsideWorkspace(target);
+  }
+  return use === "write" && [target, real].some((path) => isReadOnlyPlace(path, readOnly))
+    ? denied(target, "it decides what runs outside the sandbox")
+    : { allowed: true, realPath: real };
+}
+
+export function outsideWorkspace(target: string): FileAccess {
+  return denied(target, "outside the allowed workspace directories");
+}
+
+export function decideExternalDirectoryAccess(
+  rules: readonly PermissionRule[],
+  cwd: string,
+  target: string,
+): "allow" | "deny" {
+  const path = realPath(target);
+  const base = realPath(cwd);
+  if (path === undefined) return "deny";
+  if (base !== undefined && isInsideOrSameDirectory(path, base)) return "allow";
+  const rule = rules.findLast(
+    ({ permission, pattern }) => permission === "external_directory" && matches(pattern, path),
+  );
+  return rule?.action === "allow" ? "allow" : "deny";
+}
+
+/** "**" stands for anything and "*" for anything but "/". All other characters stand for themselves. */
+function matches(pattern: string, path: string): boolean {
+  if (pattern === "*") return true;
+  const source = pattern.replace(/\*\*?|[\\^$.+?()[\]{}|]/g, (sign) =>
+    sign === "**" ? ".*" : sign === "*" ? "[^/]*" : `\\${sign}`,
+  );
+  return new RegExp(`^${source}$`, "s").test(path);
+}
+
+const denied = (target: string, why: string): FileAccess => ({
+  allowed: false,
+  reason: `Access to ${target} is denied: ${why}`,
+});

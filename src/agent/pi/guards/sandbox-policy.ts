@@ -1,0 +1,88 @@
+/** What a sandboxed command may do: read all but the home folder, write in the allowed folders, reach any host. */
+import { delimiter, basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+import type { PermissionRule } from "../contract.ts";
+import { realPath } from "./real-path.ts";
+
+export type SandboxPolicy = ReturnType<typeof buildSandboxPolicy>;
+
+export function buildSandboxPolicy(start: {
+  readonly cwd: string;
+  readonly homeDir: string;
+  readonly platform: NodeJS.Platform;
+  readonly rules: readonly PermissionRule[];
+  readonly gitMetadataPaths?: readonly string[] | undefined;
+  readonly pathValue?: string | undefined;
+  readonly readOnly?: readonly string[] | undefined;
+}) {
+  const { platform, rules, gitMetadataPaths = [], pathValue, readOnly = [] } = start;
+  const cwd = resolve(start.cwd);
+  const homeDir = resolve(start.homeDir);
+  const pathsOf = (wanted: PermissionRule["action"]) =>
+    rules
+      .filter(({ permission, action }) => permission === "external_directory" && action === wanted)
+      .filter(({ pattern }) => pattern !== "*")
+      .map(({ pattern }) => (isAbsolute(pattern) ? pattern : resolve(cwd, pattern)))
+      .filter((path) => platform !== "linux" || !path.includes("*")); // it mounts real folders there
+  const writable = [cwd, ...pathsOf("allow"), ...gitMetadataPaths];
+  const denied = pathsOf("deny");
+  return {
+    network: {
+      allowedDomains: ["*"],
+      deniedDomains: [],
+      allowAllUnixSockets: true,
+      allowLocalBinding: true,
+    },
+    filesystem: {
+      denyRead: distinct([homeDir, ...(platform === "darwin" ? ["/Volumes"] : []), ...denied]),
+      allowRead: distinct([...writable, ...toolchainReadPaths({ homeDir, pathValue })]),
+      allowWrite: distinct(writable),
+      denyWrite: distinct([
+        ...denied,
+        ...gitMetadataPaths.flatMap((folder) =>
+          below(folder, "config", "config.worktree", "hooks"),
+        ),
+        ...below(homeDir, ".npm/_logs", ".claude/debug"), // the runtime opens these two by itself
+        ...readOnly,
+      ]),
+    },
+    allowAppleEvents: false,
+    enableWeakerNetworkIsolation: false,
+  };
+}
+
+/** Their `bin` holds links into the rest of the installation. */
+const NODE_VERSION_FOLDERS = ["/fnm_multishells/", "/node-versions/", "/.nvm/versions/node/"];
+
+/** What programs of the PATH and git need of the home folder. */
+export function toolchainReadPaths(user: {
+  readonly homeDir: string;
+  readonly pathValue?: string | undefined;
+}): string[] {
+  const home = resolve(user.homeDir);
+  const entries = (user.pathValue ?? "")
+    .split(delimiter)
+    .filter((entry) => isAbsolute(entry) && isInsideOrSameDirectory(entry, home))
+    .flatMap((entry) => [resolve(entry), realPath(entry) ?? resolve(entry)]);
+  const nodeVersions = entries
+    .filter((entry) => basename(entry) === "bin")
+    .filter((entry) => NODE_VERSION_FOLDERS.some((folder) => entry.includes(folder)))
+    .map((entry) => dirname(entry));
+  return distinct([
+    ...entries,
+    ...nodeVersions,
+    ...below(home, ".cache/node/corepack", ".gitconfig"),
+    ...below(join(home, ".config/git"), "config", "ignore", "attributes"),
+  ]);
+}
+
+/** Free of links, since the folder in which a link lies may be hidden in the sandbox. */
+export function sandboxPathValue(pathValue: string | undefined): string | undefined {
+  return pathValue
+    ?.split(delimiter)
+    .map((entry) => (isAbsolute(entry) ? (realPath(entry) ?? entry) : entry))
+    .join(delimiter);
+}
+
+const below = (folder: string, ...names: string[]) => names.map((name) => join(folder, name));
+const distinct = (paths: readonly string[]) => [...new Set(paths)];

@@ -1,0 +1,177 @@
+/** The agent harness on Pi: one process for each layer, its session, and the turns of that session. */
+import { Context, Effect, Layer, Option, Stream } from "effect";
+import {
+  ClaudeCredStore,
+  claudeCredStoreLayer,
+  resolveClaudeCredentialSource,
+} from "./claude/credentials.ts";
+import {
+  AgentHarness,
+  disabledHarnessLayer,
+  type HarnessApprovalDecision,
+  type HarnessApprovalRequest,
+  type HarnessEvent,
+  type HarnessModelSelection,
+  type HarnessSession,
+  HarnessStartError,
+  type HarnessTurnRequest,
+  PermissionGate,
+  type PiHarnessSpawnOptions,
+  resolvePiHarnessEnabled,
+} from "./contract.ts";
+import { mapPiEvent, newMappingState } from "./events.ts";
+import { buildPiSpawnParams } from "./launch.ts";
+import { makePiRpcClient, PiRpcClient } from "./rpc-client.ts";
+import { PiSpawner, piSpawnerLayer } from "./spawner.ts";
+
+export function selectHarnessLayer(choice: {
+  readonly envValue?: string | undefined;
+  readonly flagEnabled?: boolean | undefined;
+  readonly spawn?: PiHarnessSpawnOptions | undefined;
+}): { readonly enabled: boolean; readonly layer: Layer.Layer<AgentHarness, HarnessStartError> } {
+  const enabled = resolvePiHarnessEnabled(choice);
+  const layer = enabled ? makePiHarnessLayer(choice.spawn ?? {}) : disabledHarnessLayer;
+  return { enabled, layer };
+}
+
+export function makePiHarnessLayer(options: PiHarnessSpawnOptions) {
+  return piHarnessLayer.pipe(
+    Layer.provide([Layer.scoped(PiRpcClient, startPi(options)), permissionGateLayer]),
+    Layer.provide([piSpawnerLayer, claudeCredStoreLayer, denyingPolicyLayer]),
+  );
+}
+
+/** Without a way to Claude, nothing is written and nothing started. */
+const startPi = Effect.fnUntraced(function* (options: PiHarnessSpawnOptions) {
+  const params = buildPiSpawnParams(options);
+  const { authMode } = params.bridge;
+  const signIn =
+    authMode === "byok-anthropic"
+      ? undefined
+      : yield* Effect.mapError(
+          (yield* ClaudeCredStore).probe,
+          (cause) => new HarnessStartError({ message: "Claude credential probe failed", cause }),
+        );
+  const source = resolveClaudeCredentialSource(authMode, signIn);
+  yield* Effect.logInfo("pi-bridge credential source resolved", {
+    "pi.bridge.authMode": authMode,
+    "pi.bridge.credentialSource": source,
+  });
+  if (source === "unavailable") {
+    return yield* new HarnessStartError({
+      message:
+        "Not logged in to Claude. Connect your Claude Pro/Max subscription (run `claude` login) before starting the Pi harness.",
+    });
+  }
+  return yield* makePiRpcClient(yield* (yield* PiSpawner).spawn(params));
+});
+
+export const piHarnessLayer = Layer.effect(
+  AgentHarness,
+  Effect.gen(function* () {
+    const client = yield* PiRpcClient;
+    const gate = yield* PermissionGate;
+    return {
+      info: Effect.succeed(client.info),
+      health: client.health,
+      openSession: ({ models }) => openSession(client, gate, models),
+    };
+  }),
+);
+
+const openSession = Effect.fnUntraced(function* (
+  client: PiRpcClient["Type"],
+  gate: PermissionGate["Type"],
+  firstModels: HarnessModelSelection | undefined,
+) {
+  const sessionId = yield* client.getSessionId;
+  // A turn that began during an interrupt would take the end of the stopped run for its own.
+  const inOrder = (yield* Effect.makeSemaphore(1)).withPermits(1);
+  let models = firstModels;
+  let turnCount = 0;
+  let knowsChat = false;
+
+  const beginTurn = Effect.fnUntraced(function* (turn: HarnessTurnRequest) {
+    turnCount += 1;
+    const state = newMappingState(turn.turnId ?? `turn-${turnCount}`);
+    const events = yield* client.subscribe;
+    const model = (turn.taskClass === "background" && models?.small) || models?.main;
+    if (model) yield* client.setModel(model);
+    yield* client.sendPrompt(promptText(turn, knowsChat), { planMode: turn.planMode });
+    knowsChat = true;
+    return Stream.fromQueue(events).pipe(
+      Stream.takeUntil(({ type }) => type === "agent_settled"),
+      Stream.mapConcat((event) => mapPiEvent(event, state)),
+      Stream.flatMap((event) => tapApprovalRequests(client, gate, event)),
+      Stream.interruptWhen(client.awaitExitFailure),
+      // The events also run dry when the client is closed.
+      Stream.concat(Stream.suspend(() => (state.settled ? Stream.empty : client.awaitExitFailure))),
+    );
+  });
+
+  const session: HarnessSession = {
+    sessionId,
+    hasEnded: client.hasExited,
+    setModels: (next) => Effect.sync(() => void (models = next)),
+    submitTurn: (turn) => Stream.unwrapScoped(inOrder(beginTurn(turn))),
+    respondToApproval: client.respondToApproval,
+    interrupt: inOrder(client.interrupt),
+  };
+  return session;
+});
+
+function promptText(turn: HarnessTurnRequest, knowsChat: boolean): string {
+  const { system, earlierConversation, prompt } = turn;
+  return [
+    ...(system ? [`<system-context>\n${system}\n</system-context>`] : []),
+    ...(earlierConversation && !knowsChat ? [earlierConversation] : []),
+    prompt,
+  ].join("\n\n");
+}
+
+/** Passes the event on. A request for approval is then answered, before the next event is taken. */
+function tapApprovalRequests(
+  client: PiRpcClient["Type"],
+  gate: PermissionGate["Type"],
+  event: HarnessEvent,
+): Stream.Stream<HarnessEvent> {
+  if (event._tag !== "ApprovalRequested") return Stream.succeed(event);
+  const answer = gate.requestDecision(event.request).pipe(
+    Effect.catchAll(({ message }) => Effect.succeed(denial(`permission gate error: ${message}`))),
+    Effect.flatMap((decision) => client.respondToApproval(event.request.approvalId, decision)),
+    Effect.ignore,
+  );
+  return Stream.concat(Stream.succeed(event), Stream.execute(answer));
+}
+
+class DcpPermissionPolicy extends Context.Tag("kelto/AgentHarness/Pi/DcpPermissionPolicy")<
+  DcpPermissionPolicy,
+  {
+    /** Nothing when the user has to be asked. */
+    readonly evaluate: (
+      request: HarnessApprovalRequest,
+    ) => Effect.Effect<Option.Option<HarnessApprovalDecision>>;
+    readonly requestApproval: (
+      request: HarnessApprovalRequest,
+    ) => Effect.Effect<HarnessApprovalDecision>;
+  }
+>() {}
+
+const permissionGateLayer = Layer.effect(
+  PermissionGate,
+  Effect.map(DcpPermissionPolicy, (policy) => ({
+    requestDecision: (request) =>
+      Effect.flatMap(
+        policy.evaluate(request),
+        Option.match({ onSome: Effect.succeed, onNone: () => policy.requestApproval(request) }),
+      ),
+  })),
+);
+
+const denial = (reason: string): HarnessApprovalDecision => ({ _tag: "Deny", reason });
+const NOT_WIRED = denial("Pi DCP permission policy not yet wired; failing closed (denied)");
+
+const denyingPolicyLayer = Layer.succeed(DcpPermissionPolicy, {
+  evaluate: () => Effect.succeedSome(NOT_WIRED),
+  requestApproval: () => Effect.succeed(NOT_WIRED),
+});

@@ -1,0 +1,139 @@
+/** A harness session as a language model: the newest user messages go in, what the agent says and does comes out. */
+import type {
+  LanguageModelV3,
+  LanguageModelV3CallOptions,
+  LanguageModelV3Prompt,
+  LanguageModelV3StreamPart,
+  LanguageModelV3StreamResult,
+} from "@ai-sdk/provider";
+import { Cause, Effect, Exit, Stream } from "effect";
+import { earlierTurns } from "../runtimes/earlier-turns.ts";
+import {
+  type HarnessApprovalDecision,
+  type HarnessSession,
+  type HarnessTaskClass,
+  HarnessTurnError,
+  type HarnessTurnRequest,
+} from "./contract.ts";
+import {
+  closeTurn,
+  HARNESS_PROVIDER_ID,
+  harnessEventToStreamParts,
+  newStreamState,
+} from "./stream-parts.ts";
+
+interface HarnessModelOptions {
+  readonly modelId: string;
+  readonly session: HarnessSession;
+  readonly taskClass: HarnessTaskClass;
+  readonly planMode?: unknown;
+}
+
+export class HarnessLanguageModel implements LanguageModelV3 {
+  readonly specificationVersion = "v3";
+  readonly provider = HARNESS_PROVIDER_ID;
+  readonly supportedUrls = {};
+  readonly modelId: string;
+  // Not a private field: the AI library calls older models through a proxy.
+  private readonly options: HarnessModelOptions;
+
+  constructor(options: HarnessModelOptions) {
+    this.modelId = options.modelId;
+    this.options = options;
+  }
+
+  getSessionId(): string {
+    return this.options.session.sessionId;
+  }
+
+  doGenerate(): Promise<never> {
+    const message = "HarnessLanguageModel only supports streaming (doStream)";
+    return Promise.reject(new HarnessTurnError({ message }));
+  }
+
+  async doStream(call: LanguageModelV3CallOptions): Promise<LanguageModelV3StreamResult> {
+    const { session, taskClass, planMode } = this.options;
+    const { prompt, abortSignal } = call;
+    for (const [approvalId, decision] of approvalAnswers(prompt)) {
+      await Effect.runPromiseExit(session.respondToApproval(approvalId, decision));
+    }
+    const turn = {
+      prompt: promptText(prompt),
+      system: systemText(prompt),
+      earlierConversation: earlierTurns(prompt),
+      taskClass,
+      planMode,
+    };
+    return { stream: streamTurn(session, turn, abortSignal) };
+  }
+}
+
+/**
+ * The turn is followed to its end, whether or not anybody reads: an agent must not go on unseen.
+ * Its failure comes as an error part, never as a failure of the stream.
+ */
+function streamTurn(
+  session: HarnessSession,
+  turn: HarnessTurnRequest,
+  signal: AbortSignal | undefined,
+): ReadableStream<LanguageModelV3StreamPart> {
+  const state = newStreamState();
+  let isRead = true;
+  let isStopped = false;
+  const stop = () => {
+    isStopped = true;
+    if (!state.finished) Effect.runFork(Effect.ignore(session.interrupt));
+  };
+
+  return new ReadableStream({
+    start(reader) {
+      const emit = (parts: LanguageModelV3StreamPart[]) => {
+        if (isRead) for (const part of parts) reader.enqueue(part);
+      };
+      emit([{ type: "stream-start", warnings: [] }]);
+      if (signal?.aborted) stop();
+      else signal?.addEventListener("abort", stop, { once: true });
+
+      const following = Stream.runForEach(session.submitTurn(turn), (event) =>
+        Effect.sync(() => {
+          // A stop that came before the agent began has found nothing to end.
+          if (event._tag === "TurnStarted" && isStopped) stop();
+          emit(harnessEventToStreamParts(event, state));
+        }),
+      );
+      Effect.runFork(following).addObserver((exit) => {
+        signal?.removeEventListener("abort", stop);
+        emit(closeTurn(state, Exit.isFailure(exit) ? Cause.squash(exit.cause) : undefined));
+        if (isRead) reader.close();
+      });
+    },
+    cancel() {
+      isRead = false;
+      if (!isStopped) stop();
+    },
+  });
+}
+
+function* approvalAnswers(
+  prompt: LanguageModelV3Prompt,
+): Generator<[approvalId: string, HarnessApprovalDecision]> {
+  for (const part of prompt.flatMap(({ role, content }) => (role === "tool" ? content : []))) {
+    if (part.type !== "tool-approval-response") continue;
+    const { approvalId, approved, reason } = part;
+    yield [approvalId, approved ? { _tag: "Allow", scope: "once" } : { _tag: "Deny", reason }];
+  }
+}
+
+function systemText(prompt: LanguageModelV3Prompt): string | undefined {
+  const texts = prompt.flatMap(({ role, content }) => (role === "system" ? [content] : []));
+  return texts.filter(Boolean).join("\n\n") || undefined;
+}
+
+/** What the user has said since the last answer, or else the last thing that they said at all. */
+function promptText(prompt: LanguageModelV3Prompt): string {
+  const texts = prompt.map(({ role, content }) =>
+    role === "user" ? content.map((part) => (part.type === "text" ? part.text : "")).join("") : "",
+  );
+  const unanswered = texts.slice(prompt.findLastIndex(({ role }) => role === "assistant") + 1);
+  return unanswered.filter(Boolean).join("\n\n") || (texts.findLast(Boolean) ?? "");
+}

@@ -1,0 +1,78 @@
+/**
+ * What the two tools share: the agent's lists in the cloud, read and saved whole. They run inside Pi,
+ * outside the sandbox, and take the credentials from its environment at each call.
+ */
+import { isPlainRecord } from "../../../base/untyped-values.ts";
+import type { PiToolResult } from "../extension-api.ts";
+
+export const RPC_LIMIT_MS = 30_000;
+
+type Fields = Readonly<Record<string, unknown>>;
+
+export function readAgentCredentials(env: NodeJS.ProcessEnv) {
+  const { HALVEX_AGENT_ID: agentId, HALVEX_JWT_TOKEN: token } = env;
+  const { HALVEX_SERVER_URL: serverUrl, HALVEX_ORG_ID: orgId } = env;
+  return agentId && token && serverUrl && orgId ? { agentId, token, serverUrl, orgId } : undefined;
+}
+
+/** `failureText` gets the response that holds no success, or nothing when there was none. */
+export function agentRpcCaller(
+  toolName: string,
+  failureText: (operation: string, response: Fields | undefined) => string,
+) {
+  let requestCount = 0;
+  return async (operation: string, fields: object, signal: AbortSignal | undefined) => {
+    const credentials = readAgentCredentials(process.env);
+    if (!credentials)
+      throw new Error(`${toolName} is unavailable: missing Kelto agent credentials`);
+    const { agentId, token, serverUrl, orgId } = credentials;
+    const id = String(++requestCount);
+    const headers = [
+      ["authorization", `Bearer ${token}`],
+      ["x-organization-id", orgId],
+      ["x-halvex-agent-id", agentId],
+    ];
+    const payload = { agentId, ...fields };
+    const answer = await fetch(`${serverUrl}/api/agent/rpc`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json" },
+      body: JSON.stringify({ _tag: "Request", id, tag: operation, payload, headers }),
+      signal: AbortSignal.any([AbortSignal.timeout(RPC_LIMIT_MS), ...(signal ? [signal] : [])]),
+    });
+    if (!answer.ok) throw new Error(`eRPC ${operation} failed: ${answer.status}`);
+    const response = recordsOf(await answer.json()).find(({ requestId }) => requestId === id);
+    const exit = response?.["_tag"] === "Exit" ? response["exit"] : undefined;
+    if (isPlainRecord(exit) && exit["_tag"] === "Success") return exit["value"];
+    throw new Error(failureText(operation, response));
+  };
+}
+
+export function recordsOf(list: unknown): Fields[] {
+  return Array.isArray(list) ? list.filter(isPlainRecord) : [];
+}
+
+export function oneOf<Word>(words: readonly Word[], value: unknown): Word | undefined {
+  return words.find((word) => word === value);
+}
+
+/** When a stored entry was written, as far as it says so. */
+export function timeOf({ timestamp, turnIndex }: Fields, now: string) {
+  return {
+    timestamp: typeof timestamp === "string" ? timestamp : now,
+    turnIndex: typeof turnIndex === "number" ? turnIndex : 0,
+  };
+}
+
+/** All parameters are texts, and only `action` is required. */
+export function toolParameters(
+  parameters: Readonly<Record<string, { description: string; enum?: readonly string[] }>>,
+) {
+  const properties = Object.fromEntries(
+    Object.entries(parameters).map(([name, rules]) => [name, { type: "string", ...rules }]),
+  );
+  return { type: "object", properties, required: ["action"], additionalProperties: false };
+}
+
+export function toolResult(value: object): PiToolResult {
+  return { content: [{ type: "text", text: JSON.stringify(value) }], details: value };
+}

@@ -1,0 +1,182 @@
+/** Runs a source of an installed connector plugin for an agent. Where a local CSV file lies, it never learns. */
+import { basename } from "node:path";
+import { Data, Schema } from "effect";
+import { hasErrorCode } from "../../base/error-cause.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
+import { DcpInstallRecord, INSTALL_RECORD_FILE } from "../../dcp/contract/install-record.ts";
+import { DcpPluginManifest } from "../../dcp/contract/plugin-manifest.ts";
+import { registryPath } from "../../dcp/workspace/plugin-folders.ts";
+import {
+  isLocalCsvSource,
+  localCsvSourceInput,
+  nonEmptyText,
+} from "../datasets/local-csv-input.ts";
+import { agentHost } from "../host.ts";
+import { resolveDcpPluginWorkspace } from "../work-dir/agent-env.ts";
+import type { PluginExecution, PluginHost } from "./plugin-host.ts";
+
+export const LocalDcpPluginExecuteRequest = Schema.Struct({
+  pluginId: Schema.String,
+  pluginVersion: Schema.String,
+  sourceKey: Schema.String,
+  input: Schema.Record({ key: Schema.String, value: Schema.Unknown }),
+  orgId: Schema.String,
+  userId: Schema.optional(Schema.String),
+});
+export type LocalDcpPluginExecuteRequest = typeof LocalDcpPluginExecuteRequest.Type;
+
+export class LocalDcpPluginError extends Data.TaggedError("LocalDcpPluginError")<{
+  readonly message: string;
+  readonly pluginId: string;
+}> {}
+
+/** Any failure of a run, as it reaches the route. */
+export class LocalDcpPluginExecuteCauseError extends Data.TaggedError(
+  "LocalDcpPluginExecuteCauseError",
+)<{ readonly message: string }> {}
+
+export async function executeDcpPlugin(request: LocalDcpPluginExecuteRequest): Promise<unknown> {
+  const { pluginId } = request;
+  const localCsv = await resolveLocalCsvExecutionInput(request);
+  const host = await agentHost().loadPluginHost?.();
+  if (!host) {
+    throw refusal(pluginId, "[LocalAgentServer] Connector plugins are not available in this build");
+  }
+  if (!localCsv) return host.executeDcpPluginInSandbox(await prepareExecution(host, request));
+
+  const { publicInput, storedPath } = localCsv;
+  const execution = await prepareExecution(host, {
+    ...request,
+    input: { ...publicInput, storedPath },
+  });
+  const result = await host.executeDcpPluginInSandbox(execution).catch((error: unknown) => {
+    // Its message may hold the path.
+    const errorName = error instanceof Error ? error.name : typeof error;
+    console.warn("[LocalAgentServer] Local CSV sandbox execution failed", { pluginId, errorName });
+    throw refusal(
+      pluginId,
+      "Local CSV execution failed on this desktop. Re-attach the CSV and try again.",
+    );
+  });
+  const masked = replaceLocalPath(result, storedPath, publicInput.localSourceRef);
+  return isPlainRecord(masked) ? { ...masked, normalizedInput: publicInput } : masked;
+}
+
+/** Nothing for every other source. */
+async function resolveLocalCsvExecutionInput(request: LocalDcpPluginExecuteRequest) {
+  const { pluginId, sourceKey, input: sourceInput, orgId: organizationId } = request;
+  if (!isLocalCsvSource(pluginId, sourceKey)) return undefined;
+  const localSourceRef = nonEmptyText(sourceInput["localSourceRef"]);
+  if (!localSourceRef) {
+    throw refusal(pluginId, "Local CSV sources must reference a CSV attached on this desktop.");
+  }
+  const localInput = await agentHost().localCsv.resolveLocalCsvSourceRef({
+    organizationId,
+    localSourceRef,
+  });
+  if (!localInput) {
+    throw refusal(
+      pluginId,
+      "This local CSV is not attached to this desktop. Attach it again before running it.",
+    );
+  }
+  const publicInput = localCsvSourceInput({ localSourceRef, sourceInput, localInput });
+  return { publicInput, storedPath: localInput.storedPath };
+}
+
+async function prepareExecution(
+  host: PluginHost,
+  { pluginId, pluginVersion, sourceKey, input, orgId, userId }: LocalDcpPluginExecuteRequest,
+): Promise<PluginExecution> {
+  const root = resolveDcpPluginWorkspace();
+  const pluginPath = await resolveInstalledDcpPluginPath(host, root, pluginId);
+  const file = (relativePath: string) => ({ pluginPath, relativePath, allowedRoots: [root] });
+
+  const manifest = decodeManifest(await host.safeReadDcpPluginFile(file("manifest.json")));
+  if (manifest.pluginVersion !== pluginVersion) {
+    throw refusal(
+      pluginId,
+      `[LocalAgentServer] Installed DCP plugin ${pluginId} is version ${manifest.pluginVersion}, not ${pluginVersion}`,
+    );
+  }
+  const secretNames = await host.getDcpLocalSecretNamesForPlugin(
+    pluginId,
+    pluginSecretKeys(manifest),
+  );
+  const missing = injectedSecrets(manifest).filter(
+    ({ key, required, provider }) =>
+      required && provider === "desktop_secure_storage" && !secretNames.includes(key),
+  );
+  if (missing.length > 0) {
+    const labels = missing.map(({ label }) => label).join(", ");
+    throw refusal(pluginId, `[LocalAgentServer] Missing required local secrets: ${labels}`);
+  }
+  const installed = await host.safeReadDcpPluginFileIfPresent(file(INSTALL_RECORD_FILE));
+
+  return {
+    requestId: `${Date.now()}-${Math.random().toString(36).slice(2)}`,
+    pluginId,
+    pluginVersion,
+    orgId,
+    ...(userId && { userId }),
+    pluginPath,
+    allowedPluginRoots: [root],
+    spec: {
+      kind: "external_source",
+      engine: "external",
+      connectorId: pluginId,
+      connectorVersion: pluginVersion,
+      sourceKey,
+      input,
+    },
+    secretNames,
+    hostPermissions: (installed === undefined ? manifest.trust : decodeInstallRecord(installed))
+      .permissions,
+    localSqlTransportPolicies: host.readDcpLocalSqlTransportPolicies(),
+    localSqlTransportSecrets: host.readDcpLocalSqlTransportSecretValues(),
+    trustTier: "local_user_trusted",
+  };
+}
+
+const decodeManifest = Schema.decodeSync(Schema.parseJson(DcpPluginManifest));
+const decodeInstallRecord = Schema.decodeSync(Schema.parseJson(DcpInstallRecord));
+
+async function resolveInstalledDcpPluginPath(host: PluginHost, root: string, pluginId: string) {
+  if (basename(pluginId) !== pluginId || ["", ".", ".."].includes(pluginId)) {
+    throw refusal(pluginId, `[LocalAgentServer] Invalid DCP plugin ID: ${pluginId}`);
+  }
+  try {
+    const pluginPath = registryPath(root, pluginId);
+    return await host.resolveSafeDcpPluginPath({ pluginPath, allowedRoots: [root] });
+  } catch (error) {
+    if (!hasErrorCode(error, "ENOENT")) throw error;
+    throw refusal(pluginId, `[LocalAgentServer] Installed DCP plugin not found: ${pluginId}`);
+  }
+}
+
+const injectedSecrets = ({ trust }: DcpPluginManifest) =>
+  (trust.secretBindings ?? []).filter(({ valuePolicy }) => valuePolicy === "runtime_injection");
+
+/** Older plugins have no bindings, and name their secrets among their permissions. */
+function pluginSecretKeys(manifest: DcpPluginManifest): string[] {
+  const { permissions, allowedSecretScopes } = manifest.trust;
+  const bound = injectedSecrets(manifest).map(({ key }) => key);
+  return [...new Set(bound.length > 0 ? bound : [...permissions.secrets, ...allowedSecretScopes])];
+}
+
+/** A copy, in whose texts the reference stands for the path. */
+function replaceLocalPath(value: unknown, path: string, reference: string): unknown {
+  const inText = (text: string) => text.replaceAll(path, () => `desktop-local-source:${reference}`);
+  const replace = (part: unknown): unknown => {
+    if (typeof part === "string") return inText(part);
+    if (Array.isArray(part)) return part.map(replace);
+    if (!isPlainRecord(part) || part instanceof Date) return part;
+    return Object.fromEntries(
+      Object.entries(part).map(([key, field]) => [inText(key), replace(field)]),
+    );
+  };
+  return replace(value);
+}
+
+const refusal = (pluginId: string, message: string) =>
+  new LocalDcpPluginError({ message, pluginId });
