@@ -12,9 +12,9 @@ export function stableJsonStringify(value: unknown): string | undefined {
   return canonicalText(value, "");
 }
 
-/** The SHA-256 digest of the text's UTF-8 bytes, as 64 lower-case hexadecimal digits. */
-export function sha256Hex(text: string): string {
-  return hash("sha256", text, "hex");
+/** The SHA-256 digest of bytes or of a text's UTF-8 bytes, as 64 lower-case hexadecimal digits. */
+export function sha256Hex(data: string | Uint8Array): string {
+  return hash("sha256", data, "hex");
 }
 
 // The text is put together by hand: an object rebuilt with sorted keys would still list whole

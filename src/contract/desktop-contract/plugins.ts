@@ -36,6 +36,7 @@ export const DcpValidatePluginInputSchema = Schema.Struct({
   pluginPath: NonEmptyString,
 });
 
+/** What the window may rely on. The toolkit's record of this name is the strict one, for its files. */
 export const DcpValidationCheck = Schema.Struct({
   checkId: NonEmptyString,
   name: NonEmptyString,
@@ -44,6 +45,7 @@ export const DcpValidationCheck = Schema.Struct({
   details: OptionalAny,
 });
 
+/** The window's view of the toolkit's report (`dcp/contract/validation-report.ts`). */
 export const DcpValidationReport = Schema.Struct({
   reportId: NonEmptyString,
   pluginId: NonEmptyString,
@@ -159,6 +161,7 @@ export const DcpInstallPluginResultSchema = Schema.Struct({
 
 export const DcpPreviewPluginUpdateInputSchema = Schema.Struct({ pluginId: NonEmptyString });
 
+/** The window's view of the toolkit's preview (`dcp/contract/update-preview.ts`). */
 export const DcpUpdatePreview = Schema.Struct({
   pluginId: NonEmptyString,
   fromVersion: NonEmptyString,

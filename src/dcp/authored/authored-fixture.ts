@@ -28,7 +28,7 @@ export const DcpAuthoredFixtureResponse = Schema.Struct({
       method: Schema.Literal("GET", "POST", "PUT", "HEAD"),
       url: Schema.NonEmptyString,
       body: optional(Schema.Unknown),
-    }),
+    }).annotations({ identifier: "DcpAuthoredFixtureResponseExpectedRequest" }),
   ),
 }).annotations({ identifier: "DcpAuthoredFixtureResponse" });
 export type DcpAuthoredFixtureResponse = typeof DcpAuthoredFixtureResponse.Type;
@@ -57,9 +57,9 @@ export const DcpAuthoredSourceFixture = Schema.Struct({
       Schema.Struct({
         strength: DcpFingerprintStrength,
         keyParts: Schema.Array(Schema.NonEmptyString),
-      }),
+      }).annotations({ identifier: "DcpAuthoredSourceFixtureFingerprint" }),
     ),
-  }),
+  }).annotations({ identifier: "DcpAuthoredSourceFixtureExpected" }),
   errorCases: Schema.NonEmptyArray(DcpAuthoredFixtureErrorCase),
 }).annotations({ identifier: "DcpAuthoredSourceFixture" });
 export type DcpAuthoredSourceFixture = typeof DcpAuthoredSourceFixture.Type;

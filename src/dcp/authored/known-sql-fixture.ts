@@ -37,8 +37,8 @@ export const DcpKnownSqlFixture = Schema.Struct({
     fingerprint: Schema.Struct({
       strength: DcpFingerprintStrength,
       keyParts: Schema.Array(Schema.NonEmptyString),
-    }),
-  }),
+    }).annotations({ identifier: "DcpKnownSqlFixtureFingerprint" }),
+  }).annotations({ identifier: "DcpKnownSqlFixtureExpected" }),
 }).annotations({ identifier: "DcpKnownSqlFixture" });
 export type DcpKnownSqlFixture = typeof DcpKnownSqlFixture.Type;
 

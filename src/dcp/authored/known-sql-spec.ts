@@ -22,12 +22,12 @@ export const DcpKnownSqlFingerprintMode = Schema.Union(
       ),
     ),
     parameters: DcpSqlParameters,
-  }),
+  }).annotations({ identifier: "DcpKnownSqlFingerprintModeWatermark" }),
   Schema.Struct({ type: Schema.Literal("ttl"), ttlSeconds: PositiveInteger }),
   Schema.Struct({
     type: Schema.Literal("weak"),
     keyParts: Schema.NonEmptyArray(Schema.NonEmptyString),
-  }),
+  }).annotations({ identifier: "DcpKnownSqlFingerprintModeWeak" }),
   Schema.Struct({ type: Schema.Literal("none") }),
 ).annotations({ identifier: "DcpKnownSqlFingerprintMode" });
 export type DcpKnownSqlFingerprintMode = typeof DcpKnownSqlFingerprintMode.Type;
@@ -46,12 +46,15 @@ export const DcpKnownSqlSourceSpec = Schema.Struct({
   query: Schema.Struct({
     sqlField: Schema.NonEmptyString,
     parametersField: Schema.NonEmptyString,
-  }).pipe(
-    Schema.filter(
-      ({ sqlField, parametersField }) =>
-        sqlField !== parametersField || "sqlField and parametersField must be different",
+  })
+    .annotations({ identifier: "DcpKnownSqlSourceSpecQuery" })
+    .pipe(
+      Schema.filter(
+        ({ sqlField, parametersField }) =>
+          sqlField !== parametersField || "sqlField and parametersField must be different",
+        { identifier: "DcpKnownSqlSourceSpecQuery" },
+      ),
     ),
-  ),
   fingerprint: DcpKnownSqlFingerprintMode,
   schemaStrategy: DcpSchemaStrategy,
   features: Schema.Struct({ schemaDiscovery: Schema.Boolean, dryRun: Schema.Boolean }),

@@ -34,3 +34,12 @@ it.each<[broken: () => unknown, message: string]>([
 ])("%# a broken specification is refused with the rule", (broken, message) => {
   expect(broken).toThrow(message);
 });
+
+it.each([
+  [() => apiSource({ label: "" }), "label"],
+  [() => sqlSource({ label: "" }), "label"],
+  [() => apiSource({ pagination: { type: "cursor", maxPages: 0 } }), "requestParameter"],
+])("a decode error is short, and names the field: %#", (broken, field) => {
+  expect(broken).toThrow(`["${field}"]`);
+  expect(broken).toThrow(/^[^]{1,700}$/);
+});

@@ -29,14 +29,14 @@ export const DcpAuthoredResponseField = Schema.Struct({
 export type DcpAuthoredResponseField = typeof DcpAuthoredResponseField.Type;
 
 export const DcpAuthoredPagination = Schema.Union(
-  Schema.Struct({ type: Schema.Literal("none"), maxPages: PositiveInteger }),
+  Schema.Struct({ type: Schema.Literal("none") }),
   Schema.Struct({
     type: Schema.Literal("cursor"),
     requestParameter: Schema.NonEmptyString,
     responseCursorPath: Schema.NonEmptyString,
     hasMorePath: optional(Schema.NonEmptyString),
     maxPages: PositiveInteger,
-  }),
+  }).annotations({ identifier: "DcpAuthoredPaginationCursor" }),
   Schema.Struct({
     type: Schema.Literal("page"),
     requestParameter: Schema.NonEmptyString,
@@ -45,7 +45,7 @@ export const DcpAuthoredPagination = Schema.Union(
     pageSize: optional(PositiveInteger),
     hasMorePath: Schema.NonEmptyString,
     maxPages: PositiveInteger,
-  }),
+  }).annotations({ identifier: "DcpAuthoredPaginationPage" }),
   Schema.Struct({
     type: Schema.Literal("offset"),
     requestParameter: Schema.NonEmptyString,
@@ -53,12 +53,12 @@ export const DcpAuthoredPagination = Schema.Union(
     pageSize: PositiveInteger,
     hasMorePath: Schema.NonEmptyString,
     maxPages: PositiveInteger,
-  }),
+  }).annotations({ identifier: "DcpAuthoredPaginationOffset" }),
   Schema.Struct({
     type: Schema.Literal("next_url"),
     responseNextUrlPath: Schema.NonEmptyString,
     maxPages: PositiveInteger,
-  }),
+  }).annotations({ identifier: "DcpAuthoredPaginationNextUrl" }),
 ).annotations({ identifier: "DcpAuthoredPagination" });
 export type DcpAuthoredPagination = typeof DcpAuthoredPagination.Type;
 
@@ -73,7 +73,7 @@ export const DcpAuthoredFreshness = Schema.Union(
   Schema.Struct({
     type: Schema.Literal("weak"),
     keyParts: Schema.NonEmptyArray(Schema.NonEmptyString),
-  }),
+  }).annotations({ identifier: "DcpAuthoredFreshnessWeak" }),
 ).annotations({ identifier: "DcpAuthoredFreshness" });
 export type DcpAuthoredFreshness = typeof DcpAuthoredFreshness.Type;
 
@@ -93,36 +93,39 @@ export const DcpAuthoredSourceSpec = Schema.Struct({
     query: TextTable,
     headers: TextTable,
     body: optional(Schema.Unknown),
-  }),
+  }).annotations({ identifier: "DcpAuthoredSourceSpecRequest" }),
   response: Schema.Struct({
     rowsPath: Schema.NonEmptyString,
     fields: optional(Schema.Array(DcpAuthoredResponseField)),
     /** A value found here marks the answer as an error. */
     errorPath: optional(Schema.NonEmptyString),
     errorMessagePath: optional(Schema.NonEmptyString),
-  }),
+  }).annotations({ identifier: "DcpAuthoredSourceSpecResponse" }),
   pagination: DcpAuthoredPagination,
   freshness: DcpAuthoredFreshness,
   incremental: Schema.Struct({
     supported: Schema.Boolean,
     cursorInputField: optional(Schema.NonEmptyString),
     cursorOutputPath: optional(Schema.NonEmptyString),
-  }),
+  }).annotations({ identifier: "DcpAuthoredSourceSpecIncremental" }),
   schemaStrategy: DcpSchemaStrategy,
   maxRowsPerExecution: PositiveInteger,
   contractEvidence: DcpAuthoredContractEvidence,
 })
+  .annotations({ identifier: "DcpAuthoredSourceSpec" })
   .pipe(
     Schema.filter(
       ({ request }) =>
         isHttpsUrl(request.url.replace(/\{\{[^}]+\}\}/g, "x")) ||
         "Authored source request.url must be an HTTPS URL",
+      { identifier: "DcpAuthoredSourceSpec" },
     ),
     Schema.filter(
       // Permissions are granted by host, so a host that an input could change would defeat them.
       ({ request }) =>
         /^https:\/\/(?![^/]*\{\{)[^/]+/.test(request.url) ||
         "Authored source request.url must use a static host for sandbox network permissions",
+      { identifier: "DcpAuthoredSourceSpec" },
     ),
     Schema.filter(
       ({ incremental, input }) =>

@@ -11,6 +11,7 @@ export const DcpFingerprint = Schema.Struct({
   expiresAt: optional(IsoTimestamp),
   diagnostics: optional(FreeRecord),
 })
+  .annotations({ identifier: "DcpFingerprint" })
   .pipe(
     Schema.filter(
       ({ strength, expiresAt }) =>

@@ -19,6 +19,7 @@ export const DcpRunnerPolicy = Schema.Struct({
   cloudRunnable: Schema.Boolean,
   notes: optional(Schema.NonEmptyString),
 })
+  .annotations({ identifier: "DcpRunnerPolicy" })
   .pipe(
     Schema.filter(
       ({ primary, allowed }) =>

@@ -22,12 +22,14 @@ export const DcpSecretBinding = Schema.Struct({
   envVar: optional(Schema.NonEmptyString),
   connectionKind: optional(Schema.NonEmptyString),
 })
+  .annotations({ identifier: "DcpSecretBinding" })
   .pipe(
     Schema.filter(
       ({ provider, visibility }) =>
         provider !== "cloud_org_secret_store" ||
         visibility === "cloud_org" ||
         "cloud_org_secret_store bindings must use cloud_org visibility",
+      { identifier: "DcpSecretBinding" },
     ),
     Schema.filter(
       ({ provider, visibility }) =>

@@ -51,7 +51,7 @@ const Dimension = Schema.Struct({
   grainRole: optional(
     Schema.Literal("day", "period_window_kind", "period_window_start", "period_window_end"),
   ),
-});
+}).annotations({ identifier: "Dimension" });
 
 const Measure = Schema.Struct({
   name: Schema.NonEmptyString,
@@ -68,7 +68,7 @@ const Measure = Schema.Struct({
     "max",
   ),
   format: optional(Schema.NonEmptyString),
-});
+}).annotations({ identifier: "Measure" });
 
 const Join = Schema.Struct({
   foreignSourceKey: Schema.NonEmptyString,
@@ -77,7 +77,7 @@ const Join = Schema.Struct({
   foreignField: Schema.NonEmptyString,
   relationship: Schema.Literal("one_to_one", "one_to_many", "many_to_one"),
   joinIntent: optional(Schema.Literal("restrictive", "enrichment")),
-});
+}).annotations({ identifier: "Join" });
 
 export const DcpSourceDocumentation = Schema.Struct({
   mode: Schema.Literal("source", "declared_schema"),
@@ -87,7 +87,7 @@ export const DcpSourceDocumentation = Schema.Struct({
     Schema.Struct({
       label: Schema.NonEmptyString,
       url: Schema.String.pipe(Schema.startsWith("https://")),
-    }),
+    }).annotations({ identifier: "DcpSourceDocumentationReferences" }),
   ),
   dimensions: optional(Schema.Array(Dimension)),
   measures: optional(Schema.Array(Measure)),
@@ -112,7 +112,7 @@ export const DcpSourceCapabilities = Schema.Struct({
       requiresConnection: optional(Schema.Boolean),
       cacheableDurationSeconds: optional(PositiveInteger),
       supportsPartialDiscovery: optional(Schema.Boolean),
-    }),
+    }).annotations({ identifier: "DcpSourceCapabilitiesSchemaDiscovery" }),
   ),
   validation: optional(
     Schema.Struct({
@@ -120,7 +120,7 @@ export const DcpSourceCapabilities = Schema.Struct({
       supportsSemanticValidation: optional(Schema.Boolean),
       supportsDryRun: optional(Schema.Boolean),
       supportsExecutionPreview: optional(Schema.Boolean),
-    }),
+    }).annotations({ identifier: "DcpSourceCapabilitiesValidation" }),
   ),
   parameterization: optional(
     Schema.Struct({
@@ -131,33 +131,34 @@ export const DcpSourceCapabilities = Schema.Struct({
       supportsFilterPushdown: optional(Schema.Boolean),
       supportsLimitPushdown: optional(Schema.Boolean),
       supportsProjectionPushdown: optional(Schema.Boolean),
-    }),
+    }).annotations({ identifier: "DcpSourceCapabilitiesParameterization" }),
   ),
   cancellation: optional(
     Schema.Struct({
       supported: Schema.Boolean,
       gracefulShutdown: optional(Schema.Boolean),
       timeoutMs: optional(PositiveInteger),
-    }),
+    }).annotations({ identifier: "DcpSourceCapabilitiesCancellation" }),
   ),
   streaming: optional(
     Schema.Struct({
       supported: Schema.Boolean,
       chunkSize: optional(PositiveInteger),
       backpressureSupported: optional(Schema.Boolean),
-    }),
+    }).annotations({ identifier: "DcpSourceCapabilitiesStreaming" }),
   ),
   refresh: optional(
     Schema.Struct({
       unattendedPolicy: DcpUnattendedRefreshPolicy,
       minimumIntervalSeconds: optional(PositiveInteger),
-    }),
+    }).annotations({ identifier: "DcpSourceCapabilitiesRefresh" }),
   ),
   defaultTimeoutMs: optional(PositiveInteger),
   maxRowsPerExecution: optional(PositiveInteger),
   supportsIncrementalLoad: optional(Schema.Boolean),
   notes: optional(Schema.NonEmptyString),
 })
+  .annotations({ identifier: "DcpSourceCapabilities" })
   .pipe(
     Schema.filter(
       ({ queryModel, sqlDialect }) =>
@@ -180,6 +181,7 @@ export const DcpSourceDefinition = Schema.Struct({
   cachePolicy: DcpCachePolicy,
   capabilities: optional(DcpSourceCapabilities),
 })
+  .annotations({ identifier: "DcpSourceDefinition" })
   .pipe(
     Schema.filter(
       ({ documentation, schemaStrategy }) =>

@@ -87,6 +87,7 @@ export const DcpPermissionDiff = Schema.Struct({
 }).annotations({ identifier: "DcpPermissionDiff" });
 export type DcpPermissionDiff = typeof DcpPermissionDiff.Type;
 
+/** The toolkit's own record. The desktop contract has a looser one of this name, for the window. */
 export const DcpUpdatePreview = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   fromVersion: Schema.NonEmptyString,

@@ -5,6 +5,7 @@ import { IsoTimestamp, NonNegativeInteger, optional } from "./fields.ts";
 export const DcpValidationStatus = Schema.Literal("passed", "failed", "warning");
 export type DcpValidationStatus = typeof DcpValidationStatus.Type;
 
+/** The toolkit's own record. The desktop contract has a looser one of this name, for the window. */
 export const DcpValidationCheck = Schema.Struct({
   checkId: Schema.NonEmptyString,
   name: Schema.NonEmptyString,
@@ -14,6 +15,7 @@ export const DcpValidationCheck = Schema.Struct({
 }).annotations({ identifier: "DcpValidationCheck" });
 export type DcpValidationCheck = typeof DcpValidationCheck.Type;
 
+/** The toolkit's own record. The desktop contract has a looser one of this name, for the window. */
 export const DcpValidationReport = Schema.Struct({
   /** Digest of the report's JSON text without this member. */
   reportId: Schema.NonEmptyString,

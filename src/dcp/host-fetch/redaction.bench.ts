@@ -31,12 +31,20 @@ for (const [name, answer] of Object.entries(answers)) {
   measure(`${name}, as ${answer.length} rows`, () => redactSecretsDeep(answer, secrets));
 }
 
-function measure(name: string, run: () => unknown): void {
+const ordinary = JSON.stringify(answers["URLs and time zones"]);
+const ordinaryMs = measure("ordinary JSON again", () => redactSecretValues(ordinary, secrets));
+for (const piece of ["%2525252B+a", String.raw`\\\\\\\\u00e4%25252541+`, String.raw`\u00e4`]) {
+  const text = piece.repeat(MAX_RESPONSE_BODY_BYTES / piece.length);
+  measure(`nothing but ${piece}`, () => redactSecretValues(text, secrets), 2 * ordinaryMs);
+}
+
+function measure(name: string, run: () => unknown, aimMs = AIM_MS): number {
   const times = Array.from({ length: 5 }, () => {
     const startedAt = performance.now();
     run();
     return performance.now() - startedAt;
   });
   const median = times.toSorted((a, b) => a - b)[2]!;
-  console.log(`${name}: ${median.toFixed(0)} ms (aim: ${AIM_MS} ms)`);
+  console.log(`${name}: ${median.toFixed(0)} ms (aim: ${aimMs.toFixed(0)} ms)`);
+  return median;
 }

@@ -28,8 +28,16 @@ describe("redactSecretValues", () => {
     ["escaped twice", encodeURIComponent(encodeURIComponent(secret))],
     ["partly escaped", `${escaped("p")}${secret.slice(1)}`],
     ["in a form, and escaped", encodeURIComponent(new URLSearchParams({ a: secret }).toString())],
+    ["in JSON with escaped slashes", secret.replace("/", String.raw`\/`)],
+    ["in JSON of ASCII only", secret.replace("ä", String.raw`\u00E4`)],
+    ["escaped, in JSON of ASCII only", encodeURI(secret).replaceAll("%", String.raw`\u0025`)],
   ])("gives nothing of a text that holds a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("[REDACTED]");
+  });
+
+  it.each(['a"b\nc', String.raw`%41\n"`, "key 🔑"])("finds %j in a JSON string", (value) => {
+    const json = JSON.stringify({ value }).replace("🔑", String.raw`\ud83d\udd11`);
+    expect(redactSecretValues(json, [value])).toBe("[REDACTED]");
   });
 
   it.each([

@@ -6,6 +6,7 @@
 import { Buffer, isUtf8 } from "node:buffer";
 import { isNativeError } from "node:util/types";
 import { Cause } from "effect";
+import { comparable, decodings } from "./decodings.ts";
 import { mergeSecretReferences, type SecretValues } from "./render.ts";
 import type { DcpSecretReference } from "./requests.ts";
 
@@ -22,12 +23,15 @@ export interface SecretRedactor {
 export function createSecretRedactor(values: readonly string[]): SecretRedactor {
   const needles = secretNeedles(values);
   const findNeedle = needleFinder(needles);
-  const holdsNeedle = (text: string) => findNeedle(text, 0) !== undefined;
+  const findDecoded = needleFinder(decodedForms([...needles]));
   const redactText = (text: string) => {
-    if (needles.size === 0 || !(/[%+]/.test(text) || holdsNeedle(text))) return text;
+    if (needles.size === 0) return text;
     const redacted = replaceNeedles(text, findNeedle, needles);
-    // What is still there was encoded several times, or the marker itself holds it.
-    return decodingVariants(redacted).some(holdsNeedle) ? MARKER : redacted;
+    // What is still there was encoded in another way or several times, or the marker itself holds it.
+    const isLeft =
+      (redacted !== text && findNeedle(redacted, 0) !== undefined) ||
+      decodings(redacted).some((decoded) => findDecoded(decoded, 0) !== undefined);
+    return isLeft ? MARKER : redacted;
   };
   return { redactText, redactDeep: (value) => copyRedacted(value, redactText, new Map()) };
 }
@@ -46,11 +50,13 @@ export function findSecretReferencesInUrl(
   references: readonly DcpSecretReference[],
   values: SecretValues,
 ): DcpSecretReference[] {
-  const variants = [...decodingVariants(url.href)];
+  const variants = [url.href, ...decodings(url.href)];
   const known = references.filter(({ name }) => values.get(name));
   const valueOf = ({ name }: DcpSecretReference) => values.get(name)!;
   const isThere = (text: string) =>
-    secretForms(text).some((form) => variants.some((variant) => variant.includes(form)));
+    [...secretForms(text), ...decodedForms(secretForms(text))].some((form) =>
+      variants.some((variant) => variant.includes(form)),
+    );
   return mergeSecretReferences(
     known.filter((reference) => isThere(valueOf(reference))),
     known.flatMap((a) =>
@@ -151,30 +157,10 @@ function* findSpans(text: string, findNeedle: FindNeedle): Generator<Span> {
   if (span) yield span;
 }
 
-/** The text, and what up to three rounds of percent-decoding make of it. */
-function* decodingVariants(text: string): Generator<string, undefined> {
-  yield text;
-  const seen = new Set([text]);
-  let latest = [text];
-  for (let round = 0; round < 3; round++) {
-    const added: string[] = [];
-    for (const known of latest) {
-      for (const version of new Set([known, known.replaceAll("+", "%20")])) {
-        const decoded = version.replace(/(?:%[0-9a-f]{2})+/gi, decodeEscapes);
-        if (seen.has(decoded)) continue;
-        seen.add(decoded);
-        added.push(decoded);
-        yield decoded;
-      }
-    }
-    latest = added;
-  }
-}
-
-/** Escapes that are no valid UTF-8 stay as they are. */
-function decodeEscapes(escapes: string): string {
-  const bytes = Buffer.from(escapes.replaceAll("%", ""), "hex");
-  return isUtf8(bytes) ? bytes.toString() : escapes;
+/** Decoding a text also changes a needle in it that looks encoded, so those forms are searched as well. */
+function decodedForms(needles: readonly string[]): ReadonlySet<string> {
+  const forms = needles.flatMap((needle) => [comparable(needle), ...decodings(needle)]);
+  return new Set(forms.toSorted((a, b) => b.length - a.length));
 }
 
 /** `copies` keeps the shape of shared and cyclic references. */

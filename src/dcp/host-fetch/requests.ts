@@ -117,9 +117,15 @@ export class DcpHostFetchRejectedError extends Schema.TaggedError<DcpHostFetchRe
 /** The user has not approved yet that this secret travels to this host. */
 export class DcpSecretHostApprovalRequiredError extends Schema.TaggedError<DcpSecretHostApprovalRequiredError>()(
   "DcpSecretHostApprovalRequiredError",
-  { secretName: Schema.NonEmptyString, host: Schema.NonEmptyString },
+  { secretName: Schema.NonEmptyString, host: Schema.NonEmptyString, message: Schema.String },
 ) {
-  override get message(): string {
-    return `Approval is required before ${this.secretName} can be sent to ${this.host}.`;
+  constructor(
+    fields: { secretName: string; host: string; message?: string },
+    options?: Schema.MakeOptions,
+  ) {
+    const { secretName, host } = fields;
+    const message =
+      fields.message ?? `Approval is required before ${secretName} can be sent to ${host}.`;
+    super({ secretName, host, message }, options);
   }
 }

@@ -22,7 +22,7 @@ export function apiSourceJson(members: object = {}) {
       headers: {},
     },
     response: { rowsPath: "data" },
-    pagination: { type: "none", maxPages: 1 },
+    pagination: { type: "none" },
     freshness: { type: "no_cache" },
     incremental: { supported: false },
     schemaStrategy: { type: "inferred" },

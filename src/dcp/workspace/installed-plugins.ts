@@ -1,8 +1,9 @@
 /** Pins, switches and removes installed plugins. */
 import { Effect } from "effect";
+import { nowIso } from "./now.ts";
 import { becauseOf } from "./error-text.ts";
-import { appendLifecycleEvent, nowIso } from "./lifecycle/audit-file.ts";
-import { WorkspaceFileWriteError } from "./lifecycle/errors.ts";
+import { appendLifecycleEvent } from "./lifecycle/audit-file.ts";
+import { PluginRemoveError, WorkspaceFileWriteError } from "./lifecycle/errors.ts";
 import { withPluginLifecycleLock } from "./lifecycle/folder-lock.ts";
 import {
   findInstalledEntry,
@@ -10,21 +11,10 @@ import {
   removeInstalledEntry,
   replaceInstalledEntry,
 } from "./lifecycle/install-plans.ts";
-import { readInstalledManifest, removePluginDirectory } from "./lifecycle/installed-files.ts";
+import { readInstalledManifest } from "./lifecycle/installed-files.ts";
 import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
-import {
-  enabledHistory,
-  pinnedHistory,
-  readVersionHistory,
-  restoreVersionHistory,
-  writeVersionHistory,
-} from "./lifecycle/version-history.ts";
-import {
-  type OpenWorkspace,
-  reloadMetadata,
-  saveMetadata,
-  withCurrentIndex,
-} from "./open-workspace.ts";
+import { enabledHistory, pinnedHistory, readVersionHistory } from "./lifecycle/version-history.ts";
+import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";
 
 /** A pinned plugin is neither updated nor rolled back, but can be switched off and removed. */
@@ -34,22 +24,19 @@ export function setInstalledPluginPinned(
   pinned: boolean,
 ) {
   const { root } = workspace;
-  const change = Effect.gen(function* () {
-    const existing = yield* findInstalledEntry(workspace.metadata, pluginId);
-    const now = yield* nowIso;
-    const entry = pinnedEntry(existing, pinned);
-    const history = yield* readVersionHistory(root, pluginId);
-    const nextHistory = pinnedHistory(history, entry.pinnedVersion);
-    const metadata = replaceInstalledEntry(workspace.metadata, now, entry);
-    if (nextHistory) yield* writeVersionHistory(root, nextHistory);
-    yield* Effect.tapError(saveMetadata(root, metadata), () =>
-      Effect.ignore(restoreVersionHistory(root, pluginId, history)),
-    );
-    workspace.metadata = metadata;
-    return { entry, now };
-  });
   const pin = Effect.gen(function* () {
-    const { entry, now } = yield* Effect.uninterruptible(withCurrentIndex(workspace, change));
+    const now = yield* nowIso;
+    const prepare = Effect.fnUntraced(function* () {
+      const existing = yield* findInstalledEntry(workspace.metadata, pluginId);
+      const installedEntry = pinnedEntry(existing, pinned);
+      const history = yield* readVersionHistory(root, pluginId);
+      return {
+        installedEntry,
+        updatedMetadata: replaceInstalledEntry(workspace.metadata, now, installedEntry),
+        nextHistory: pinnedHistory(history, installedEntry.pinnedVersion),
+      };
+    });
+    const entry = yield* changeInstalledPlugin(workspace, pluginId, "file", prepare);
     yield* appendLifecycleEvent(root, {
       eventType: pinned ? "pinned" : "unpinned",
       pluginId,
@@ -74,10 +61,10 @@ export function setInstalledPluginEnabled(
     const now = yield* nowIso;
     const manifest = yield* readInstalledManifest(root, pluginId);
     const history = yield* readVersionHistory(root, pluginId);
-    const writeManifest = Effect.gen(function* () {
+    const writeManifest = Effect.fnUntraced(function* (prepared: string) {
       const lifecycleStatus = enabled ? "published" : "disabled";
       yield* Effect.mapError(
-        writeWorkspaceJson(root, ["registry", pluginId, "manifest.json"], {
+        writeWorkspaceJson(prepared, ["registry", pluginId, "manifest.json"], {
           ...manifest,
           lifecycleStatus,
         }),
@@ -90,7 +77,7 @@ export function setInstalledPluginEnabled(
         nextHistory: enabledHistory(history, enabled),
       };
     });
-    const entry = yield* changeInstalledPlugin(workspace, pluginId, history, writeManifest);
+    const entry = yield* changeInstalledPlugin(workspace, pluginId, "file", writeManifest);
     yield* Effect.ignore(
       appendLifecycleEvent(root, {
         eventType: enabled ? "enabled" : "disabled",
@@ -106,18 +93,16 @@ export function setInstalledPluginEnabled(
 
 /** The draft, the history and the kept versions stay. */
 export function uninstallPlugin(workspace: OpenWorkspace, pluginId: string) {
-  const { root } = workspace;
-  const uninstall = Effect.gen(function* () {
-    const existing = yield* findInstalledEntry(workspace.metadata, pluginId);
-    yield* removePluginDirectory(root, "registry", pluginId, "Failed to uninstall plugin");
-    const metadata = removeInstalledEntry(workspace.metadata, yield* nowIso, pluginId);
-    yield* saveMetadata(root, metadata);
-    workspace.metadata = metadata;
-    return existing;
+  const prepare = Effect.fnUntraced(function* () {
+    return {
+      installedEntry: yield* findInstalledEntry(workspace.metadata, pluginId),
+      updatedMetadata: removeInstalledEntry(workspace.metadata, yield* nowIso, pluginId),
+    };
   });
-  return withPluginLifecycleLock(
-    root,
-    pluginId,
-    Effect.uninterruptible(withCurrentIndex(workspace, uninstall)),
+  const uninstall = changeInstalledPlugin(workspace, pluginId, "removal", prepare).pipe(
+    Effect.catchTag("WorkspaceFileWriteError", (cause) =>
+      becauseOf(PluginRemoveError, "Failed to uninstall plugin")(cause),
+    ),
   );
+  return withPluginLifecycleLock(workspace.root, pluginId, uninstall);
 }

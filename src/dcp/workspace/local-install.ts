@@ -2,6 +2,10 @@
 import { cp, lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { Effect } from "effect";
+import { refusedWith } from "./refusals.ts";
+import { sha256Hex } from "../../base/hashing.ts";
+import { nowIso } from "./now.ts";
+import { REPORT, ENTRYPOINT } from "./plugin-layout.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { hasErrorCode } from "../../base/error-cause.ts";
 import type { DcpAuditEvent } from "../contract/audit-event.ts";
@@ -9,11 +13,10 @@ import type {
   DcpVersionHistory,
   DcpWorkspaceInstalledPlugin,
 } from "../contract/workspace-records.ts";
-import { ENTRYPOINT } from "./build/artifact.ts";
 import { findDraft } from "./drafts.ts";
 import { becauseOf } from "./error-text.ts";
 import { DcpPluginInstallPolicyError, inspectInstallPolicy } from "./install-policy.ts";
-import { appendLifecycleEvent, appendPreviewEvent, nowIso } from "./lifecycle/audit-file.ts";
+import { appendLifecycleEvent, appendPreviewEvent } from "./lifecycle/audit-file.ts";
 import {
   DcpPluginStaleOperationError,
   DcpPluginUpdateBlockedError,
@@ -31,7 +34,7 @@ import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import {
   assertLocalUpdateGate,
   type DcpPluginUpdateOptions,
-  type UpdateRefusal,
+  UPDATE_REFUSALS,
 } from "./lifecycle/update-gates.ts";
 import { cacheLocalPluginSnapshot } from "./lifecycle/version-cache.ts";
 import {
@@ -41,13 +44,12 @@ import {
 } from "./lifecycle/version-history.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import {
+  ensurePluginDirectory,
   callFileSystem,
-  canonicalPluginRoot,
   orIfMissing,
   readPluginFile,
   readPluginTextFile,
   resolveExistingPluginPath,
-  resolvePluginTargetPath,
   writePluginFileAtomically,
 } from "./plugin-files.ts";
 import {
@@ -57,8 +59,8 @@ import {
   readValidationReport,
   registryPath,
 } from "./plugin-folders.ts";
-import { buildUpdatePreview, type DcpPluginIdentityMismatchError } from "./update-preview.ts";
-import { hashWorkspaceFile, sha256 } from "./workspace-json.ts";
+import { buildUpdatePreview, DcpPluginIdentityMismatchError } from "./update-preview.ts";
+import { writeWorkspaceJson } from "./workspace-json.ts";
 
 export const installPlugin = Effect.fnUntraced(function* (
   workspace: OpenWorkspace,
@@ -93,15 +95,13 @@ const installUnderLock = Effect.fnUntraced(function* (
   yield* reloadMetadata(workspace);
   const { existing } = yield* preparePluginInstall(workspace, pluginId, options.allowUpdate);
   const history = yield* readVersionHistory(root, pluginId);
-  if (existing) yield* assertLocalUpdateAllowed(workspace, pluginId, existing, history, options);
-  const authorization = yield* authorizePluginInstall(root, pluginId);
-  const { manifest, validation, entrypointSha256 } = authorization;
-  // Builds take no lock. These bytes are installed, whatever a build writes from now on.
-  const entrypoint = yield* Effect.mapError(
-    readPluginFile(draftPath(root, pluginId), ...ENTRYPOINT),
-    becauseOf(PluginBuildArtifactError, "Failed to read immutable build artifact"),
-  );
-  if (sha256(entrypoint) !== entrypointSha256) {
+  if (existing) yield* assertUpdateExpected(existing, history, options);
+  const candidate = yield* readCandidate(root, pluginId);
+  if (existing) yield* passUpdateGate(root, existing, history, candidate, options);
+  const authorization = yield* authorizePluginInstall(root, pluginId, candidate);
+  const { manifest, entrypoint } = candidate;
+  const { validation, entrypointSha256 } = authorization;
+  if (sha256Hex(entrypoint) !== entrypointSha256) {
     return yield* new PluginBuildArtifactError({
       message: "The build artifact changed while it was being installed",
     });
@@ -110,15 +110,15 @@ const installUnderLock = Effect.fnUntraced(function* (
   const installedAt = yield* nowIso;
   const enabled = existing?.enabled ?? true;
   const { label } = authorization.metadata;
-  const installFiles = Effect.gen(function* () {
-    yield* copyDraft(root, pluginId, entrypoint);
-    yield* writeInstallRecord(root, pluginId, {
+  const installFiles = Effect.fnUntraced(function* (prepared: string) {
+    yield* copyDraft(root, prepared, pluginId, candidate);
+    yield* writeInstallRecord(prepared, pluginId, {
       manifest,
       installedAt,
       enabled,
       entrypointSha256,
     });
-    yield* cacheLocalPluginSnapshot(root, {
+    yield* cacheLocalPluginSnapshot(prepared, {
       pluginId,
       label,
       manifest,
@@ -135,7 +135,7 @@ const installUnderLock = Effect.fnUntraced(function* (
       bundleSha256: entrypointSha256,
     });
   });
-  const installed = yield* changeInstalledPlugin(workspace, pluginId, history, installFiles);
+  const installed = yield* changeInstalledPlugin(workspace, pluginId, "folder", installFiles);
   yield* Effect.ignore(
     appendLifecycleEvent(root, {
       eventType: existing ? "update_succeeded" : "installed",
@@ -158,11 +158,36 @@ export const previewPluginUpdate = Effect.fnUntraced(function* (
   const { root } = workspace;
   const entry = yield* findInstalledEntry(workspace.metadata, pluginId);
   yield* preparePluginInstall(workspace, pluginId, true);
-  const pluginPath = draftPath(root, pluginId);
-  const from = yield* readInstalledManifest(root, pluginId);
   const history = yield* readVersionHistory(root, pluginId);
-  const to = yield* readPluginManifest(pluginPath);
+  return yield* previewCandidate(root, entry, history, yield* readCandidate(root, pluginId));
+});
+
+type Candidate = Effect.Effect.Success<ReturnType<typeof readCandidate>>;
+
+/**
+ * The one reading of a draft. Its author takes no lock and may write at any moment, so exactly this is
+ * compared, authorised and installed.
+ */
+const readCandidate = Effect.fnUntraced(function* (root: string, pluginId: string) {
+  const pluginPath = draftPath(root, pluginId);
+  const manifest = yield* readPluginManifest(pluginPath);
   const validation = yield* readValidationReport(pluginPath);
+  const entrypoint = yield* Effect.mapError(
+    readPluginFile(root, "drafts", pluginId, ...ENTRYPOINT),
+    becauseOf(PluginBuildArtifactError, "Failed to read immutable build artifact"),
+  );
+  const policy = yield* inspectInstallPolicy({ pluginPath, manifest, report: validation });
+  return { manifest, validation, entrypoint, policy };
+});
+
+const previewCandidate = Effect.fnUntraced(function* (
+  root: string,
+  entry: DcpWorkspaceInstalledPlugin,
+  history: DcpVersionHistory | undefined,
+  { manifest: to, validation, entrypoint, policy }: Candidate,
+) {
+  const { pluginId } = entry;
+  const from = yield* readInstalledManifest(root, pluginId);
   if (!validation) {
     return yield* new DcpPluginUpdateBlockedError({
       message: "A passing validation report is required before update preview",
@@ -175,25 +200,20 @@ export const previewPluginUpdate = Effect.fnUntraced(function* (
       ],
     });
   }
-  const policy = yield* inspectInstallPolicy({ pluginPath, manifest: to, report: validation });
-  const candidateSha256 = yield* Effect.mapError(
-    hashWorkspaceFile(pluginPath, ...ENTRYPOINT),
-    becauseOf(PluginBuildArtifactError, "Failed to fingerprint update candidate"),
-  );
   const comparedAt = yield* nowIso;
-  const compared = yield* Effect.try({
-    try: () =>
+  const compared = yield* refusedWith(
+    () =>
       buildUpdatePreview({
         from,
         to,
         validation,
         comparedAt,
-        candidateSha256,
+        candidateSha256: sha256Hex(entrypoint),
         pinnedVersion: effectivePinnedVersion(entry, history),
         provenanceVerified: true,
       }),
-    catch: (error) => error as DcpPluginIdentityMismatchError,
-  });
+    DcpPluginIdentityMismatchError,
+  );
   const preview = {
     ...compared,
     policyAllowed: policy.allowed,
@@ -205,14 +225,12 @@ export const previewPluginUpdate = Effect.fnUntraced(function* (
 });
 
 /** Refuses an update that the caller did not prepare for the present state. It holds the lock. */
-const assertLocalUpdateAllowed = Effect.fnUntraced(function* (
-  workspace: OpenWorkspace,
-  pluginId: string,
+const assertUpdateExpected = Effect.fnUntraced(function* (
   entry: DcpWorkspaceInstalledPlugin,
   history: DcpVersionHistory | undefined,
   options: DcpPluginUpdateOptions,
 ) {
-  const { currentVersion } = entry;
+  const { pluginId, currentVersion } = entry;
   if (options.expectedCurrentVersion !== currentVersion) {
     return yield* new DcpPluginStaleOperationError({
       message: `Plugin ${pluginId} changed after update discovery`,
@@ -222,13 +240,20 @@ const assertLocalUpdateAllowed = Effect.fnUntraced(function* (
     });
   }
   yield* assertNotPinned(entry, history, "local-update");
-  const preview = yield* previewPluginUpdate(workspace, pluginId);
-  yield* Effect.try({
-    try: () => assertLocalUpdateGate(pluginId, preview, options),
-    catch: (refusal) => refusal as UpdateRefusal,
-  });
+});
+
+const passUpdateGate = Effect.fnUntraced(function* (
+  root: string,
+  entry: DcpWorkspaceInstalledPlugin,
+  history: DcpVersionHistory | undefined,
+  candidate: Candidate,
+  options: DcpPluginUpdateOptions,
+) {
+  const { pluginId } = entry;
+  const preview = yield* previewCandidate(root, entry, history, candidate);
+  yield* refusedWith(() => assertLocalUpdateGate(pluginId, preview, options), ...UPDATE_REFUSALS);
   const { fromVersion, toVersion, previewToken } = preview;
-  yield* appendLifecycleEvent(workspace.root, {
+  yield* appendLifecycleEvent(root, {
     eventType: "update_started",
     pluginId,
     pluginVersion: toVersion,
@@ -260,7 +285,7 @@ const preparePluginInstall = Effect.fnUntraced(function* (
     });
   }
   const pluginPath = draftPath(root, pluginId);
-  yield* resolveExistingPluginPath(pluginPath, ...ENTRYPOINT).pipe(
+  yield* resolveExistingPluginPath(root, "drafts", pluginId, ...ENTRYPOINT).pipe(
     Effect.mapError((cause) =>
       hasErrorCode(cause, "ENOENT")
         ? new PluginBuildArtifactError({
@@ -273,17 +298,13 @@ const preparePluginInstall = Effect.fnUntraced(function* (
   return { existing: isReal ? entry : undefined };
 });
 
-/** Asks the install policy, and writes its answer to the audit file before anything is installed. */
-const authorizePluginInstall = Effect.fnUntraced(function* (root: string, pluginId: string) {
-  const pluginPath = draftPath(root, pluginId);
-  const metadata = yield* readPluginMetadata(pluginPath);
-  const manifest = yield* readPluginManifest(pluginPath);
-  const validation = yield* readValidationReport(pluginPath);
-  const { allowed, reasons } = yield* inspectInstallPolicy({
-    pluginPath,
-    manifest,
-    report: validation,
-  });
+/** Writes the install policy's answer to the audit file, before anything is installed. */
+const authorizePluginInstall = Effect.fnUntraced(function* (
+  root: string,
+  pluginId: string,
+  { manifest, validation, policy: { allowed, reasons } }: Candidate,
+) {
+  const metadata = yield* readPluginMetadata(draftPath(root, pluginId));
   const isAgentsWork = manifest.provenance.createdBy === "agent";
   const actorType: DcpAuditEvent["actorType"] = isAgentsWork ? "agent" : "user";
   const decision = {
@@ -310,7 +331,7 @@ const authorizePluginInstall = Effect.fnUntraced(function* (root: string, plugin
     details: { decision: "install_allowed", artifactVersion: artifact.artifactVersion },
   });
   const { artifactVersion, entrypointSha256 } = artifact;
-  return { metadata, manifest, validation, actorType, artifactVersion, entrypointSha256 };
+  return { metadata, validation, actorType, artifactVersion, entrypointSha256 };
 });
 
 /** False when the registry holds no manifest, or one that is no JSON object. */
@@ -331,21 +352,26 @@ function holdsJsonObject(text: string): boolean {
 }
 
 /**
- * Copies the draft over what the registry holds of the plugin. Links stay behind: nothing reads
+ * Copies the draft to where the new folder is prepared. Links stay behind: nothing reads
  * through them, and they would only lead out of the registry.
  */
 const copyDraft = Effect.fnUntraced(
-  function* (root: string, pluginId: string, entrypoint: Uint8Array) {
-    const from = yield* canonicalPluginRoot(draftPath(root, pluginId));
-    const to = yield* resolvePluginTargetPath(root, "registry", pluginId);
+  function* (root: string, prepared: string, pluginId: string, candidate: Candidate) {
+    const from = yield* resolveExistingPluginPath(root, "drafts", pluginId);
+    const folder = ["registry", pluginId];
+    const to = yield* ensurePluginDirectory(prepared, ...folder);
     const isWanted = async (path: string) => {
       const inDraft = path.slice(from.length);
       const isLeftOut = inDraft.includes("node_modules") || inDraft.includes(".git");
       return !isLeftOut && !(await lstat(path)).isSymbolicLink();
     };
     yield* callFileSystem(() => cp(from, to, { recursive: true, filter: isWanted }));
-    const relativeSegments = ["registry", pluginId, ...ENTRYPOINT];
-    yield* writePluginFileAtomically({ pluginRoot: root, relativeSegments, data: entrypoint });
+    yield* writePluginFileAtomically({
+      pluginRoot: prepared,
+      relativeSegments: [...folder, ...ENTRYPOINT],
+      data: candidate.entrypoint,
+    });
+    yield* writeWorkspaceJson(prepared, [...folder, ...REPORT], candidate.validation);
   },
   Effect.mapError(becauseOf(PluginCopyError, "Failed to copy plugin to registry")),
 );

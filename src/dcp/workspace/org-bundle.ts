@@ -4,6 +4,8 @@
  */
 import { isDeepStrictEqual } from "node:util";
 import { Schema } from "effect";
+import { sha256Hex } from "../../base/hashing.ts";
+import { REPORT_PATH, ENTRYPOINT_PATH } from "./plugin-layout.ts";
 import { errorMessage } from "../../base/error-cause.ts";
 import type { DcpBundleFileEntry } from "../contract/bundle-metadata.ts";
 import { compareNames } from "../contract/canonical-json.ts";
@@ -19,16 +21,13 @@ import { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import { DcpValidationReport } from "../contract/validation-report.ts";
 import { DcpPluginMetadata } from "../contract/workspace-records.ts";
 import { checkLocalInstallCeiling } from "./install-policy.ts";
-import { sha256 } from "./workspace-json.ts";
 
 export class DcpOrgPluginBundleInvalidError extends Schema.TaggedError<DcpOrgPluginBundleInvalidError>()(
   "DcpOrgPluginBundleInvalidError",
   { message: Schema.String },
 ) {}
 
-export const BUNDLE_ENTRYPOINT = "build/dist/index.mjs";
-const BUNDLE_REPORT = "validation/current/report.json";
-const REQUIRED_FILES = [BUNDLE_ENTRYPOINT, "manifest.json", "plugin.json", BUNDLE_REPORT];
+const REQUIRED_FILES = [ENTRYPOINT_PATH, "manifest.json", "plugin.json", REPORT_PATH];
 const MAX_BUNDLE_BYTES = 10_485_760;
 
 /** Gives the decoded envelope, or throws the first rule that it breaks. */
@@ -54,7 +53,7 @@ export function bundleFileContent(file: OrgPluginBundleFile): Buffer {
   if (content.length !== file.sizeBytes) {
     throw invalid(`Bundle file ${file.path} has an invalid size.`);
   }
-  if (sha256(content) !== file.sha256) {
+  if (sha256Hex(content) !== file.sha256) {
     throw invalid(`Bundle file ${file.path} failed SHA-256 verification.`);
   }
   return content;
@@ -64,7 +63,7 @@ export function bundleFileSetDigest(files: readonly DcpBundleFileEntry[]): strin
   const lines = files
     .toSorted((a, b) => compareNames(a.path, b.path))
     .map((file) => `${file.path}\0${file.sha256}\0${file.sizeBytes}\n`);
-  return sha256(lines.join(""));
+  return sha256Hex(lines.join(""));
 }
 
 function invalid(message: string): DcpOrgPluginBundleInvalidError {
@@ -139,7 +138,7 @@ function checkEmbeddedRecords(
   const embedded = {
     manifest: read(DcpPluginManifest, "manifest.json"),
     plugin: read(DcpPluginMetadata, "plugin.json"),
-    validation: read(DcpValidationReport, BUNDLE_REPORT),
+    validation: read(DcpValidationReport, REPORT_PATH),
   };
   const { manifest, plugin, validation } = bundle;
   if (!isDeepStrictEqual(embedded, { manifest, plugin, validation })) {
@@ -172,10 +171,10 @@ function checkProvenance(
     metadata.provenance.sourceArtifactSha256,
     validation.artifact?.entrypointSha256,
   ];
-  if (named.some((digest) => digest !== digestOf(BUNDLE_ENTRYPOINT))) {
+  if (named.some((digest) => digest !== digestOf(ENTRYPOINT_PATH))) {
     throw invalid("Plugin entrypoint provenance verification failed.");
   }
-  if (metadata.provenance.validationReportSha256 !== digestOf(BUNDLE_REPORT)) {
+  if (metadata.provenance.validationReportSha256 !== digestOf(REPORT_PATH)) {
     throw invalid("Plugin validation report provenance verification failed.");
   }
 }

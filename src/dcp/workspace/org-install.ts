@@ -3,6 +3,8 @@
  * update or as a rollback.
  */
 import { Effect } from "effect";
+import { refusedWith } from "./refusals.ts";
+import { nowIso } from "./now.ts";
 import type { OrgPluginBundleEnvelope } from "../contract/org-plugin-bundle.ts";
 import type { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import type {
@@ -10,7 +12,7 @@ import type {
   DcpWorkspaceInstalledPlugin,
 } from "../contract/workspace-records.ts";
 import { becauseOf } from "./error-text.ts";
-import { appendLifecycleEvent, appendPreviewEvent, nowIso } from "./lifecycle/audit-file.ts";
+import { appendLifecycleEvent, appendPreviewEvent } from "./lifecycle/audit-file.ts";
 import {
   DcpPluginDeprecatedTargetError,
   DcpPluginStaleOperationError,
@@ -25,7 +27,7 @@ import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import {
   assertOrgUpdateGate,
   type DcpPluginUpdateOptions,
-  type UpdateRefusal,
+  UPDATE_REFUSALS,
 } from "./lifecycle/update-gates.ts";
 import { cacheOrgPluginBundle } from "./lifecycle/version-cache.ts";
 import {
@@ -36,7 +38,7 @@ import {
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import { verifyOrgPluginBundle } from "./org-bundle.ts";
 import { checkPluginId } from "./plugin-id.ts";
-import { buildUpdatePreview, type DcpPluginIdentityMismatchError } from "./update-preview.ts";
+import { buildUpdatePreview, DcpPluginIdentityMismatchError } from "./update-preview.ts";
 
 /** Compares a bundle with the installed version, without replacing it. */
 export const previewOrgPluginUpdate = Effect.fnUntraced(function* (
@@ -117,10 +119,7 @@ const assertOrgUpdateAllowed = Effect.fnUntraced(function* (
   yield* assertNotPinned(existing, history, pluginVersion);
   const installed = yield* readInstalledManifest(root, pluginId);
   const preview = yield* buildOrgUpdatePreview(installed, bundle, yield* nowIso);
-  yield* Effect.try({
-    try: () => assertOrgUpdateGate(pluginId, preview, options),
-    catch: (refusal) => refusal as UpdateRefusal,
-  });
+  yield* refusedWith(() => assertOrgUpdateGate(pluginId, preview, options), ...UPDATE_REFUSALS);
   yield* appendLifecycleEvent(root, {
     eventType: "update_started",
     pluginId,
@@ -140,18 +139,18 @@ const commitOrgPluginInstall = Effect.fnUntraced(function* (
   const { pluginVersion } = bundle.manifest;
   const pluginId = yield* checkPluginId(bundle.manifest.pluginId);
   const installedAt = yield* nowIso;
-  const installFiles = Effect.gen(function* () {
+  const installFiles = Effect.fnUntraced(function* (prepared: string) {
     const plugin = { pluginId, bundle, installedAt };
     const plan = planOrgInstall(workspace.metadata, history, plugin, options);
     const { enabled } = plan.installedEntry;
-    yield* cacheOrgPluginBundle(root, pluginId, bundle);
-    yield* installOrgBundleFiles(root, pluginId, bundle, { installedAt, enabled });
+    yield* cacheOrgPluginBundle(prepared, pluginId, bundle);
+    yield* installOrgBundleFiles(prepared, pluginId, bundle, { installedAt, enabled });
     return plan;
   });
   const fromVersion = options.rollbackFromVersion;
   const event = { pluginId, pluginVersion };
   const installed = yield* Effect.tapError(
-    changeInstalledPlugin(workspace, pluginId, history, installFiles),
+    changeInstalledPlugin(workspace, pluginId, "folder", installFiles),
     (error) =>
       Effect.ignore(
         appendLifecycleEvent(root, {
@@ -196,13 +195,18 @@ function verifyOrgBundleForInstall(root: string, received: OrgPluginBundleEnvelo
   }).pipe(
     Effect.tapError((error) =>
       Effect.ignore(
-        Effect.suspend(() =>
-          appendLifecycleEvent(root, {
-            eventType: "validation_failed",
+        // What was received need not even name a plugin; then there is nothing to write about.
+        Effect.flatMap(
+          Effect.try(() => ({
             pluginId: received.manifest.pluginId,
             pluginVersion: received.manifest.pluginVersion,
-            details: { errorClass: lifecycleErrorClass(error) },
-          }),
+          })),
+          (named) =>
+            appendLifecycleEvent(root, {
+              eventType: "validation_failed",
+              ...named,
+              details: { errorClass: lifecycleErrorClass(error) },
+            }),
         ),
       ),
     ),
@@ -218,8 +222,8 @@ function buildOrgUpdatePreview(
     readonly deprecated?: boolean | undefined;
   } = {},
 ) {
-  return Effect.try({
-    try: () =>
+  return refusedWith(
+    () =>
       buildUpdatePreview({
         from,
         to: bundle.manifest,
@@ -229,8 +233,8 @@ function buildOrgUpdatePreview(
         provenanceVerified: true,
         ...state,
       }),
-    catch: (error) => error as DcpPluginIdentityMismatchError,
-  });
+    DcpPluginIdentityMismatchError,
+  );
 }
 
 function warnOfDeprecation(root: string, pluginId: string, pluginVersion: string) {

@@ -158,7 +158,8 @@ export function readPluginTextFile(
 
 /**
  * All files below a path, depth first, in the order of their names; a file stands for itself.
- * With `optional`, a missing path has none, but a missing root is still a failure.
+ * With `optional`, a missing path has none. A missing root is still a failure, and so is
+ * a listed file that cannot be found, as when its name is not UTF-8.
  */
 export function listPluginFiles(
   root: string,
@@ -168,11 +169,12 @@ export function listPluginFiles(
   return findPath(async () => {
     const canonical = await canonicalRoot(root);
     try {
-      return await walk(canonical, segments);
+      await resolveInside(canonical, segments, true);
     } catch (error) {
       if (options.optional && hasErrorCode(error, "ENOENT")) return [];
       throw error;
     }
+    return walk(canonical, segments);
   });
 }
 

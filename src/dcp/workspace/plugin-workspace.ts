@@ -84,7 +84,7 @@ export class DcpPluginWorkspace {
 
   /** The draft's folder, unless there is only an installed copy. */
   getPluginPath(pluginId: string) {
-    return Effect.map(checkPluginId(pluginId), (id) => resolvePluginPath(this.root, id));
+    return Effect.flatMap(checkPluginId(pluginId), (id) => resolvePluginPath(this.root, id));
   }
 
   /** The manifest may be the raw content of a draft's file. */

@@ -1,12 +1,13 @@
 /** Brings back a version of an installed plugin that was kept on this machine. */
 import { Effect } from "effect";
+import { nowIso } from "./now.ts";
+import { REPORT, ENTRYPOINT } from "./plugin-layout.ts";
 import type {
   DcpVersionHistory,
   DcpWorkspaceInstalledPlugin,
 } from "../contract/workspace-records.ts";
-import { ENTRYPOINT } from "./build/artifact.ts";
 import { becauseOf } from "./error-text.ts";
-import { appendLifecycleEvent, nowIso } from "./lifecycle/audit-file.ts";
+import { appendLifecycleEvent } from "./lifecycle/audit-file.ts";
 import {
   DcpPluginRollbackUnavailableError,
   DcpPluginStaleOperationError,
@@ -29,8 +30,7 @@ import {
 } from "./lifecycle/version-history.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import { installOrgPluginBundle, previewOrgPluginUpdate } from "./org-install.ts";
-import { removePluginPath, writePluginFileAtomically } from "./plugin-files.ts";
-import { REPORT } from "./plugin-folders.ts";
+import { writePluginFileAtomically } from "./plugin-files.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";
 
 /** Goes back to a version that was kept here: the requested one, or the last one before this. */
@@ -107,25 +107,23 @@ const restoreLocalPluginSnapshot = Effect.fnUntraced(function* (
   history: DcpVersionHistory | undefined,
   reason: string | undefined,
 ) {
-  const { root } = workspace;
   const { pluginId, currentVersion: fromVersion, enabled } = existing;
   const { manifest, entrypointSha256, pluginVersion: toVersion, validation } = snapshot;
   const restoredAt = yield* nowIso;
   const folder = ["registry", pluginId];
-  const restoreFiles = Effect.gen(function* () {
+  const restoreFiles = Effect.fnUntraced(function* (prepared: string) {
     yield* Effect.mapError(
       Effect.gen(function* () {
-        yield* removePluginPath(root, ...folder);
         yield* writePluginFileAtomically({
-          pluginRoot: root,
+          pluginRoot: prepared,
           relativeSegments: [...folder, ...ENTRYPOINT],
           data: Buffer.from(snapshot.entrypointBase64, "base64"),
         });
-        yield* writeWorkspaceJson(root, [...folder, ...REPORT], validation);
+        yield* writeWorkspaceJson(prepared, [...folder, ...REPORT], validation);
       }),
       becauseOf(WorkspaceFileWriteError, "Failed to restore local plugin snapshot"),
     );
-    yield* writeInstallRecord(root, pluginId, {
+    yield* writeInstallRecord(prepared, pluginId, {
       manifest,
       installedAt: restoredAt,
       enabled,
@@ -144,5 +142,5 @@ const restoreLocalPluginSnapshot = Effect.fnUntraced(function* (
       }),
     };
   });
-  return yield* changeInstalledPlugin(workspace, pluginId, history, restoreFiles);
+  return yield* changeInstalledPlugin(workspace, pluginId, "folder", restoreFiles);
 });

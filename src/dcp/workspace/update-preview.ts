@@ -4,6 +4,7 @@
  * must present it again, and so proves that nothing has changed since somebody looked.
  */
 import { Schema } from "effect";
+import { sha256Hex } from "../../base/hashing.ts";
 import { canonicalPreviewJson } from "../contract/canonical-json.ts";
 import type { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import type { DcpSecretBinding } from "../contract/secret-bindings.ts";
@@ -16,7 +17,6 @@ import type {
 import type { DcpValidationReport } from "../contract/validation-report.ts";
 import { resolveProvenanceClass, trustTierRank } from "../contract/vocabularies.ts";
 import { checkLocalInstallCeiling } from "./install-policy.ts";
-import { sha256 } from "./workspace-json.ts";
 
 export class DcpPluginIdentityMismatchError extends Schema.TaggedError<DcpPluginIdentityMismatchError>()(
   "DcpPluginIdentityMismatchError",
@@ -70,7 +70,7 @@ export function buildUpdatePreview(input: UpdatePreviewInput): DcpUpdatePreview 
     pluginId,
     fromVersion,
     toVersion,
-    previewToken: sha256(canonicalPreviewJson(compared)),
+    previewToken: sha256Hex(canonicalPreviewJson(compared)),
     comparedAt,
     provenanceClass: resolveProvenanceClass(to),
     validationStatus: validation.status,

@@ -1,6 +1,6 @@
 /** The JSON files of a workspace: two-space indentation, one line feed at the end, replaced whole. */
-import { createHash } from "node:crypto";
 import { Effect, Schema } from "effect";
+import { sha256Hex } from "../../base/hashing.ts";
 import { hasErrorCode } from "../../base/error-cause.ts";
 import { becauseOf } from "./error-text.ts";
 import { WorkspaceFileParseError, WorkspaceFileReadError } from "./lifecycle/errors.ts";
@@ -63,10 +63,6 @@ function decodeRecord<A, I>(
   );
 }
 
-export function sha256(data: string | Uint8Array): string {
-  return createHash("sha256").update(data).digest("hex");
-}
-
 export function hashWorkspaceFile(root: string, ...segments: readonly string[]) {
-  return Effect.map(readPluginFile(root, ...segments), sha256);
+  return Effect.map(readPluginFile(root, ...segments), sha256Hex);
 }

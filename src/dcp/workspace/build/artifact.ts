@@ -4,12 +4,11 @@
  */
 import { createHash } from "node:crypto";
 import { Effect, Schema } from "effect";
+import { sha256Hex } from "../../../base/hashing.ts";
+import { BUILD_RECORD, ENTRYPOINT } from "../plugin-layout.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { listPluginFiles, readPluginFile, readPluginTextFile } from "../plugin-files.ts";
-import { hashWorkspaceFile, sha256 } from "../workspace-json.ts";
-
-export const ENTRYPOINT = ["build", "dist", "index.mjs"] as const;
-export const BUILD_RECORD = ["build", "artifact.json"] as const;
+import { hashWorkspaceFile } from "../workspace-json.ts";
 
 export interface ArtifactDigests {
   readonly manifestSha256: string;
@@ -53,7 +52,7 @@ export const computeArtifactDigests = Effect.fn("dcp.computeArtifactDigests")(fu
   const manifestSha256 = yield* hashWorkspaceFile(pluginPath, "manifest.json");
   const sourceSha256 = yield* computeSourceDigest(pluginPath);
   const entrypointSha256 = yield* hashWorkspaceFile(pluginPath, ...ENTRYPOINT);
-  const artifactVersion = sha256(manifestSha256 + sourceSha256 + entrypointSha256);
+  const artifactVersion = sha256Hex(manifestSha256 + sourceSha256 + entrypointSha256);
   return { manifestSha256, sourceSha256, entrypointSha256, artifactVersion };
 });
 

@@ -1,25 +1,24 @@
 /** Turns a plugin's folder of sources into one self-contained module and records what it was built from. */
 import { Effect } from "effect";
+import { nowIso } from "../now.ts";
+import { BUILD_OUTPUT, REPORT, METAFILE, BUILD_RECORD, ENTRYPOINT } from "../plugin-layout.ts";
 import { errorMessage } from "../../../base/error-cause.ts";
-import { nowIso } from "../lifecycle/audit-file.ts";
 import {
+  listPluginFiles,
   canonicalPluginRoot,
   DcpPluginPathBoundaryError,
   ensurePluginDirectory,
   findPluginPath,
-  listPluginFiles,
   removePluginPath,
   resolvePluginTargetPath,
   writePluginFileAtomically,
 } from "../plugin-files.ts";
 import {
-  BUILD_RECORD,
   type BuildArtifactRecord,
   computeArtifactDigests,
-  ENTRYPOINT,
   readSourceManifest,
 } from "./artifact.ts";
-import { METAFILE, runPluginBundler } from "./bundler.ts";
+import { runPluginBundler } from "./bundler.ts";
 import {
   DcpPluginBuildError,
   DcpPluginBuildToolUnavailableError,
@@ -35,14 +34,16 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   const root = yield* canonicalPluginRoot(options.pluginPath);
   const manifest = yield* readSourceManifest(root);
   const entryPoint = yield* resolveBuildEntrypoint(root);
-  yield* ensurePluginDirectory(root, "build", "dist");
   const outputFile = yield* resolvePluginTargetPath(root, ...ENTRYPOINT);
   const metafile = yield* resolvePluginTargetPath(root, ...METAFILE);
   const artifactMetadata = yield* resolvePluginTargetPath(root, ...BUILD_RECORD);
-  // The bundler writes further files beside the module, and would follow a link there.
-  yield* listPluginFiles(root, ["build", "dist"]);
   // A new build voids the last validation, also when the build then fails.
-  yield* removePluginPath(root, "validation", "current", "report.json");
+  yield* removePluginPath(root, ...REPORT);
+  // The bundler writes further files beside the module, also through links that it finds there.
+  // Symbolic ones are refused; hard ones cannot be told from files, so nothing old stays.
+  yield* listPluginFiles(root, BUILD_OUTPUT, { optional: true });
+  yield* removePluginPath(root, ...BUILD_OUTPUT);
+  yield* ensurePluginDirectory(root, ...BUILD_OUTPUT);
 
   const bundle = { pluginPath: root, entryPoint, outputFile, metafilePath: metafile };
   const warnings = yield* Effect.mapError(runPluginBundler(bundle), (cause) =>

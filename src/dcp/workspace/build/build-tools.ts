@@ -18,15 +18,15 @@ const ASSET_FOLDERS = [
   "/opt/kelto-dcp-build-assets",
 ];
 
-/** `src/dcp/`, while the toolkit runs from its sources. */
+/** `src/dcp/`, while the toolkit runs from its sources. It takes plain helpers from `src/base/`. */
 const TOOLKIT_SOURCES = fileURLToPath(new URL("../../", import.meta.url));
 
 export interface PluginRuntime {
   /** The name under which plugins import it. */
   readonly specifier: string;
   readonly path: string;
-  /** Files of this folder may go into a built plugin. */
-  readonly folder: string;
+  /** Files of these folders may go into a built plugin. */
+  readonly folders: readonly string[];
 }
 
 /** Gives the first path, which does not exist, when the asset is in neither folder. */
@@ -55,7 +55,7 @@ export const findPluginRuntimes = Effect.forEach(
       fileName: "effect.mjs",
       findSource: () => {
         const path = packageFile("effect", "dist/esm/index.js");
-        return path === undefined ? undefined : { path, folder: dirname(path) };
+        return path === undefined ? undefined : { path, folders: [dirname(path)] };
       },
     },
   ],
@@ -64,7 +64,7 @@ export const findPluginRuntimes = Effect.forEach(
     const assetPath = embedded
       ? yield* realizeEmbeddedBuildAsset(embedded, { assetName, fileName, mode: 0o600 })
       : buildAssetPath(fileName);
-    const asset = { path: assetPath, folder: dirname(assetPath) };
+    const asset = { path: assetPath, folders: [dirname(assetPath)] };
     const found = existsSync(assetPath) ? asset : (findSource() ?? asset);
     return { specifier, ...found } satisfies PluginRuntime;
   }),
@@ -132,7 +132,9 @@ function installedBundler(): string | undefined {
 
 function toolkitSource(name: string) {
   const path = join(TOOLKIT_SOURCES, "authored", name);
-  return existsSync(path) ? { path, folder: TOOLKIT_SOURCES } : undefined;
+  return existsSync(path)
+    ? { path, folders: [TOOLKIT_SOURCES, join(TOOLKIT_SOURCES, "../base")] }
+    : undefined;
 }
 
 function packageFile(name: string, file: string, from: string = import.meta.url) {

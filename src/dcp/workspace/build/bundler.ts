@@ -3,25 +3,23 @@
  * this file sees to it that the text of others' files gets neither into the output nor into a message.
  */
 import { execFile } from "node:child_process";
-import { realpathSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { realpath } from "node:fs/promises";
-import { delimiter, dirname, join, resolve, sep } from "node:path";
+import { delimiter, dirname, join, relative, resolve, sep } from "node:path";
 import { promisify } from "node:util";
 import { Effect, Schema } from "effect";
+import { BUILD_OUTPUT, METAFILE } from "../plugin-layout.ts";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { errorCode, hasErrorCode } from "../../../base/error-cause.ts";
 import {
   callFileSystem,
   findPluginPath,
-  orIfMissing,
   readPluginTextFile,
   removePluginPath,
   writePluginFileAtomically,
 } from "../plugin-files.ts";
 import { findPluginRuntimes, type PluginRuntime, resolveBundlerExecutable } from "./build-tools.ts";
 import { DcpPluginBuildError, DcpPluginBuildToolUnavailableError } from "./errors.ts";
-
-export const METAFILE = ["build", "metafile.json"] as const;
 
 /** The part of the bundler's own record that names all files it read. */
 const Metafile = Schema.parseJson(
@@ -66,8 +64,10 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
           }),
     ),
   );
-  yield* removeSourceTexts(pluginPath);
-  yield* assertOwnInputs(pluginPath, isOwnFile);
+  yield* assertOwnInputs(pluginPath, isOwnFile).pipe(
+    Effect.zipRight(removeSourceTexts(pluginPath)),
+    Effect.onError(() => Effect.ignore(removePluginPath(pluginPath, ...BUILD_OUTPUT))),
+  );
   return withoutForeignLines(warnings, pluginPath, isOwnFile)
     .split("\n")
     .map((line) => line.trim())
@@ -110,7 +110,7 @@ const findOwnFiles = Effect.fnUntraced(function* (
   runtimes: readonly PluginRuntime[],
 ) {
   const ownFolders = yield* Effect.forEach(
-    [pluginPath, ...runtimes.map(({ folder }) => folder)],
+    [pluginPath, ...runtimes.flatMap(({ folders }) => folders)],
     (folder) => callFileSystem(() => realpath(folder).catch(() => folder)),
   );
   const isOwnFile: IsOwnFile = (path) =>
@@ -124,18 +124,31 @@ const findOwnFiles = Effect.fnUntraced(function* (
  * a `tsconfig.json` extends, for instance. A message about somebody else's file only names the file.
  */
 function withoutForeignLines(text: string, pluginPath: string, isOwnFile: IsOwnFile): string {
-  const messages = text.split(/^(?=[✘▲] \[)/m);
-  return messages
-    .map((message) => {
-      const quoted = [...message.matchAll(/^ {4}(.+):\d+:\d+:$/gm)].map(([, path]) =>
-        realPathOf(resolve(pluginPath, path!)),
-      );
-      const foreign = quoted.find((path) => !isOwnFile(path));
-      return foreign === undefined
-        ? message
-        : `The bundler complains about a file that is not the plugin's own: ${foreign}\n`;
-    })
-    .join("");
+  let kept = "";
+  for (const message of text.split(/^(?=[✘▲] \[)/m)) {
+    const foreign = [...message.matchAll(/^ {4}(?! *\d* *[│╵])(.+?)(?::\d+:\d+:)?$/gm)]
+      .map(([, name = ""]) => ({ name, path: foreignFileOf(name, pluginPath, isOwnFile) }))
+      .find(({ path }) => path !== undefined);
+    kept += foreign
+      ? `The bundler complains about a file that is not the plugin's own: ${foreign.path}\n`
+      : message;
+    // An import's ending may hold line breaks, and so pass the rest of this message off as another one.
+    if (foreign && /[?#]/.test(foreign.name)) break;
+  }
+  return kept;
+}
+
+/**
+ * The bundler cuts an ending such as `?…` off an import to find the file, but keeps it in the name that
+ * it tells. So unless the name is plainly that of a file, it may mean each path before such an ending.
+ */
+function foreignFileOf(name: string, pluginPath: string, isOwnFile: IsOwnFile): string | undefined {
+  const whole = resolve(pluginPath, name);
+  const isPlain = relative(pluginPath, whole) === name && existsSync(whole);
+  const endings = isPlain ? [] : [...name.matchAll(/[?#]| with \{/g)];
+  return [...endings.map(({ index }) => resolve(pluginPath, name.slice(0, index))), whole]
+    .map(realPathOf)
+    .find((path) => !isOwnFile(path));
 }
 
 /** A message can also be about a text without a file. */
@@ -153,7 +166,7 @@ function realPathOf(path: string): string {
  */
 const removeSourceTexts = Effect.fnUntraced(function* (pluginPath: string) {
   for (const name of ["index.mjs.map", "index.css.map"]) {
-    const path = ["build", "dist", name];
+    const path = [...BUILD_OUTPUT, name];
     if ((yield* findPluginPath(pluginPath, ...path)) === undefined) continue;
     const map = yield* Effect.flatMap(
       readPluginTextFile(pluginPath, ...path),
@@ -172,15 +185,12 @@ const removeSourceTexts = Effect.fnUntraced(function* (pluginPath: string) {
  * text must not stay in the output.
  */
 const assertOwnInputs = Effect.fnUntraced(function* (pluginPath: string, isOwnFile: IsOwnFile) {
-  const metafile = yield* readPluginTextFile(pluginPath, ...METAFILE).pipe(
-    orIfMissing('{"inputs":{}}'),
-  );
+  const metafile = yield* readPluginTextFile(pluginPath, ...METAFILE);
   const { inputs } = yield* Schema.decodeUnknown(Metafile)(metafile);
-  const outside = Object.keys(inputs)
-    .map((input) => resolve(pluginPath, input))
-    .filter((path) => !isOwnFile(path));
+  const outside = Object.keys(inputs).flatMap(
+    (input) => foreignFileOf(input, pluginPath, isOwnFile) ?? [],
+  );
   if (outside.length > 0) {
-    yield* removePluginPath(pluginPath, "build", "dist");
     return yield* new DcpPluginBuildError({
       message: `The plugin imports files that are not its own: ${outside.join(", ")}`,
       cause: outside,

@@ -7,12 +7,13 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { getRawAsset, isSea } from "node:sea";
 import { Context, Effect, Option } from "effect";
+import { sha256Hex } from "../../../base/hashing.ts";
 import {
   callFileSystem,
   resolveExistingPluginPath,
   writePluginFileAtomically,
 } from "../plugin-files.ts";
-import { hashWorkspaceFile, sha256 } from "../workspace-json.ts";
+import { hashWorkspaceFile } from "../workspace-json.ts";
 import { DcpPluginBuildError } from "./errors.ts";
 
 export interface AssetReader {
@@ -48,7 +49,7 @@ export const realizeEmbeddedBuildAsset = Effect.fn("dcp.realizeEmbeddedBuildAsse
     catch: (cause) =>
       new DcpPluginBuildError({ message: `Failed to read DCP SEA asset ${assetName}`, cause }),
   });
-  const hash = sha256(bytes);
+  const hash = sha256Hex(bytes);
   const cache = join(homedir(), ".cache", "kelto", "esbuild");
   yield* callFileSystem(() => mkdir(cache, { recursive: true, mode: 0o700 }));
   const cached = yield* Effect.option(hashWorkspaceFile(cache, hash, fileName));

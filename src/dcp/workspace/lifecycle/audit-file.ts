@@ -1,15 +1,14 @@
 /** The audit file of a workspace: one line for each event, only ever appended to. */
 import { constants } from "node:fs";
 import { appendFile, mkdir } from "node:fs/promises";
-import { DateTime, Effect, Schema } from "effect";
+import { Effect, Schema } from "effect";
+import { nowIso } from "../now.ts";
 import { DcpAuditEvent } from "../../contract/audit-event.ts";
 import { sanitizeAuditDetails } from "../../contract/audit-redaction.ts";
 import type { DcpUpdatePreview } from "../../contract/update-preview.ts";
 import { becauseOf } from "../error-text.ts";
 import { callFileSystem, resolvePluginTargetPath } from "../plugin-files.ts";
 import { WorkspaceFileParseError, WorkspaceFileWriteError } from "./errors.ts";
-
-export const nowIso = Effect.map(DateTime.now, DateTime.formatIso);
 
 export const appendDcpAuditEvent = Effect.fn("dcp.appendAuditEvent")(function* (
   root: string,

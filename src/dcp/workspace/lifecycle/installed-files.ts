@@ -1,25 +1,15 @@
-/** Writes and removes the files of an installed plugin, below `registry/`. */
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
+/** The files of an installed plugin, below `registry/`. */
 import { Effect } from "effect";
+import { refusedWith } from "../refusals.ts";
+import { ENTRYPOINT_PATH } from "../plugin-layout.ts";
 import { type DcpInstallRecord, INSTALL_RECORD_FILE } from "../../contract/install-record.ts";
 import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { becauseOf } from "../error-text.ts";
-import {
-  BUNDLE_ENTRYPOINT,
-  bundleFileContent,
-  type DcpOrgPluginBundleInvalidError,
-} from "../org-bundle.ts";
-import {
-  callFileSystem,
-  ensurePluginDirectory,
-  removePluginPath,
-  resolvePluginTargetPath,
-  writePluginFileAtomically,
-} from "../plugin-files.ts";
+import { bundleFileContent, DcpOrgPluginBundleInvalidError } from "../org-bundle.ts";
+import { writePluginFileAtomically } from "../plugin-files.ts";
 import { readWorkspaceRecord, writeWorkspaceJson } from "../workspace-json.ts";
-import { PluginBuildArtifactError, PluginRemoveError, WorkspaceFileWriteError } from "./errors.ts";
+import { PluginBuildArtifactError, WorkspaceFileWriteError } from "./errors.ts";
 
 export function readInstalledManifest(root: string, pluginId: string) {
   return readWorkspaceRecord(DcpPluginManifest, root, ["registry", pluginId, "manifest.json"], {
@@ -52,7 +42,7 @@ export const writeInstallRecord = Effect.fnUntraced(
   Effect.mapError(becauseOf(WorkspaceFileWriteError, "Failed to write plugin install record")),
 );
 
-/** Replaces the whole folder by the files of a verified bundle. */
+/** Writes the files of a verified bundle. */
 export const installOrgBundleFiles = Effect.fnUntraced(function* (
   root: string,
   pluginId: string,
@@ -60,7 +50,7 @@ export const installOrgBundleFiles = Effect.fnUntraced(function* (
   installation: { readonly installedAt: string; readonly enabled: boolean },
 ) {
   const { manifest, files } = bundle;
-  const entrypoint = files.find(({ path }) => path === BUNDLE_ENTRYPOINT);
+  const entrypoint = files.find(({ path }) => path === ENTRYPOINT_PATH);
   if (!entrypoint) {
     return yield* new PluginBuildArtifactError({
       message: "Verified org plugin bundle has no entrypoint",
@@ -68,13 +58,11 @@ export const installOrgBundleFiles = Effect.fnUntraced(function* (
   }
   const folder = ["registry", pluginId];
   const write = Effect.gen(function* () {
-    yield* removePluginPath(root, ...folder);
-    yield* ensurePluginDirectory(root, ...folder);
     for (const file of files) {
-      const data = yield* Effect.try({
-        try: () => bundleFileContent(file),
-        catch: (error) => error as DcpOrgPluginBundleInvalidError,
-      });
+      const data = yield* refusedWith(
+        () => bundleFileContent(file),
+        DcpOrgPluginBundleInvalidError,
+      );
       const relativeSegments = [...folder, ...file.path.split("/")];
       yield* writePluginFileAtomically({ pluginRoot: root, relativeSegments, data });
     }
@@ -91,21 +79,6 @@ export const installOrgBundleFiles = Effect.fnUntraced(function* (
   );
 });
 
-/** A folder that is a link goes as a link; what it points to stays. */
-export function removePluginDirectory(
-  root: string,
-  area: "drafts" | "registry",
-  pluginId: string,
-  failure: string,
-): Effect.Effect<void, PluginRemoveError> {
-  return resolvePluginTargetPath(root, area).pipe(
-    Effect.flatMap((folder) =>
-      callFileSystem(() => rm(join(folder, pluginId), { recursive: true, force: true })),
-    ),
-    Effect.mapError(becauseOf(PluginRemoveError, failure)),
-  );
-}
-
 /** A plugin that was switched off stays so in every version. */
 function installedManifest(manifest: DcpPluginManifest, enabled: boolean): DcpPluginManifest {
   return enabled ? manifest : { ...manifest, lifecycleStatus: "disabled" };
@@ -121,7 +94,7 @@ function installRecordOf(
     pluginId: manifest.pluginId,
     pluginVersion: manifest.pluginVersion,
     installedAt,
-    entrypoint: { path: BUNDLE_ENTRYPOINT, sha256: entrypointSha256 },
+    entrypoint: { path: ENTRYPOINT_PATH, sha256: entrypointSha256 },
     permissions: manifest.trust.permissions,
   };
 }

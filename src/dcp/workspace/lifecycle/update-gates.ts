@@ -23,10 +23,11 @@ export interface DcpPluginUpdateOptions {
   readonly deprecatedTarget?: boolean | undefined;
 }
 
-export type UpdateRefusal =
-  | DcpPluginDeprecatedTargetError
-  | DcpPluginUpdateBlockedError
-  | DcpPluginUpdateConfirmationRequiredError;
+export const UPDATE_REFUSALS = [
+  DcpPluginDeprecatedTargetError,
+  DcpPluginUpdateBlockedError,
+  DcpPluginUpdateConfirmationRequiredError,
+] as const;
 
 export function assertLocalUpdateGate(
   pluginId: string,

@@ -3,6 +3,7 @@
  * organisation as the bundles they came in. What is read back is verified anew.
  */
 import { Effect, Schema } from "effect";
+import { sha256Hex } from "../../../base/hashing.ts";
 import { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { DcpValidationReport } from "../../contract/validation-report.ts";
@@ -10,7 +11,7 @@ import { becauseOf } from "../error-text.ts";
 import { checkLocalInstallCeiling } from "../install-policy.ts";
 import { verifyOrgPluginBundle } from "../org-bundle.ts";
 import { readPluginTextFile } from "../plugin-files.ts";
-import { sha256, writeWorkspaceJson } from "../workspace-json.ts";
+import { writeWorkspaceJson } from "../workspace-json.ts";
 import {
   WorkspaceFileParseError,
   WorkspaceFileReadError,
@@ -78,7 +79,7 @@ export const loadLocalPluginSnapshot = Effect.fnUntraced(function* (
   const isVerified =
     [snapshot.pluginId, manifest.pluginId].every((id) => id === pluginId) &&
     [snapshot.pluginVersion, manifest.pluginVersion].every((other) => other === version) &&
-    sha256(Buffer.from(snapshot.entrypointBase64, "base64")) === snapshot.entrypointSha256 &&
+    sha256Hex(Buffer.from(snapshot.entrypointBase64, "base64")) === snapshot.entrypointSha256 &&
     validation.status === "passed" &&
     checkLocalInstallCeiling({ manifest, report: validation }).allowed;
   if (!isVerified) {

@@ -1,12 +1,10 @@
 /** Which versions of a plugin were installed here, and how each change of the plugin changes that list. */
-import { rm } from "node:fs/promises";
 import { Effect } from "effect";
 import {
   DcpVersionHistory,
   type DcpWorkspaceInstalledPlugin,
 } from "../../contract/workspace-records.ts";
 import { becauseOf } from "../error-text.ts";
-import { callFileSystem, resolvePluginTargetPath } from "../plugin-files.ts";
 import { readOptionalWorkspaceRecord, writeWorkspaceJson } from "../workspace-json.ts";
 import { DcpPluginPinnedError, WorkspaceFileWriteError } from "./errors.ts";
 
@@ -27,19 +25,6 @@ export function writeVersionHistory(root: string, history: DcpVersionHistory) {
     becauseOf(WorkspaceFileWriteError, "Failed to write plugin version history"),
   );
 }
-
-/** Puts back what was there before a change that failed, which may have been nothing. */
-export const restoreVersionHistory = Effect.fnUntraced(function* (
-  root: string,
-  pluginId: string,
-  previous: DcpVersionHistory | undefined,
-) {
-  if (previous) return yield* writeVersionHistory(root, previous);
-  yield* resolvePluginTargetPath(root, ...historyFile(pluginId)).pipe(
-    Effect.flatMap((path) => callFileSystem(() => rm(path, { force: true }))),
-    Effect.mapError(becauseOf(WorkspaceFileWriteError, "Failed to restore plugin version history")),
-  );
-});
 
 /** A pin in the history counts as well: it outlives an uninstallation. */
 export function effectivePinnedVersion(

@@ -1,8 +1,8 @@
 /** A valid bundle of the sample plugin, as another desktop of the organisation would publish it. */
+import { sha256Hex } from "../../../base/hashing.ts";
 import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { bundleFileSetDigest } from "../org-bundle.ts";
-import { sha256 } from "../workspace-json.ts";
 import { sampleManifest } from "./sample-plugin.ts";
 import { passingReport } from "./sample-report.ts";
 
@@ -15,7 +15,7 @@ export interface BundleChanges {
 
 export function sampleBundle(changes: BundleChanges = {}): OrgPluginBundleEnvelope {
   const module = changes.module ?? "export const connectors = [];";
-  const sourceArtifactSha256 = sha256(module);
+  const sourceArtifactSha256 = sha256Hex(module);
   const provenance = { ...sampleManifest.provenance, sourceArtifactSha256 };
   const manifest: DcpPluginManifest = {
     ...sampleManifest,
@@ -52,7 +52,7 @@ export function sampleBundle(changes: BundleChanges = {}): OrgPluginBundleEnvelo
   };
   const files = Object.entries(contents).map(([path, text]) => ({
     path,
-    sha256: sha256(text),
+    sha256: sha256Hex(text),
     sizeBytes: Buffer.byteLength(text),
     contentBase64: Buffer.from(text).toString("base64"),
   }));
@@ -83,7 +83,7 @@ export function sampleBundle(changes: BundleChanges = {}): OrgPluginBundleEnvelo
         createdAt: provenance.createdAt,
         createdBy: provenance.createdBy,
         sourceArtifactSha256,
-        validationReportSha256: sha256(contents["validation/current/report.json"]!),
+        validationReportSha256: sha256Hex(contents["validation/current/report.json"]!),
         changelog: "First version.",
         bundle: described,
       },

@@ -1,6 +1,6 @@
 /** Looks for credentials that must not travel with a plugin, in its sources, recordings and build output. */
 import { Effect } from "effect";
-import { ENTRYPOINT } from "../build/artifact.ts";
+import { ENTRYPOINT } from "../plugin-layout.ts";
 import { listPluginFiles, readPluginTextFile } from "../plugin-files.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 

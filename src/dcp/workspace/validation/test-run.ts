@@ -4,10 +4,11 @@
  * of all of them at once.
  */
 import { Effect } from "effect";
+import { nowIso } from "../now.ts";
+import { ENTRYPOINT } from "../plugin-layout.ts";
 import { errorMessage } from "../../../base/error-cause.ts";
-import { ENTRYPOINT, readSourceManifest } from "../build/artifact.ts";
+import { readSourceManifest } from "../build/artifact.ts";
 import { SOURCE_ENTRYPOINTS } from "../build/build-plugin.ts";
-import { nowIso } from "../lifecycle/audit-file.ts";
 import { findPluginPath, readPluginFile, readPluginTextFile } from "../plugin-files.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 import {

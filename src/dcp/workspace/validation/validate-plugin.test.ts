@@ -2,6 +2,7 @@ import { symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it } from "@effect/vitest";
 import { Effect, Schema } from "effect";
+import { sha256Hex } from "../../../base/hashing.ts";
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { DcpValidationReport } from "../../contract/validation-report.ts";
 import { apiSourceJson, sqlSourceJson } from "../../testing/sample-sources.ts";
@@ -10,7 +11,6 @@ import { DcpPluginPathBoundaryError } from "../plugin-files.ts";
 import { authoredManifest, authoredPluginFiles, recordedRows } from "../testing/authored-plugin.ts";
 import { sampleManifest, writeFiles, writeSamplePlugin } from "../testing/sample-plugin.ts";
 import { tempFolder } from "../testing/temp-folder.ts";
-import { sha256 } from "../workspace-json.ts";
 import { validatePluginDirectory } from "./validate-plugin.ts";
 
 /** All checks that say something, as "status id: message". */
@@ -46,7 +46,7 @@ describe("validatePluginDirectory", () => {
         },
       ]);
       const { reportId, ...content } = report;
-      expect(reportId).toBe(sha256(JSON.stringify(content)));
+      expect(reportId).toBe(sha256Hex(JSON.stringify(content)));
       const written: unknown = JSON.parse(JSON.stringify(report));
       expect(Schema.decodeUnknownSync(DcpValidationReport)(written)).toEqual(written);
     }),

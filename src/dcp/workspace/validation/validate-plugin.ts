@@ -3,6 +3,7 @@
  * later: it names the build that it was made for.
  */
 import { Effect } from "effect";
+import { sha256Hex } from "../../../base/hashing.ts";
 import { errorMessage } from "../../../base/error-cause.ts";
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import type { DcpValidationReport } from "../../contract/validation-report.ts";
@@ -15,7 +16,6 @@ import {
 } from "../build/artifact.ts";
 import { checkLocalInstallCeiling } from "../install-policy.ts";
 import { canonicalPluginRoot } from "../plugin-files.ts";
-import { sha256 } from "../workspace-json.ts";
 import { scanForCredentialLeaks } from "./credential-scan.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 import { type ObservedPluginPermissions, scanPluginSources } from "./source-scan.ts";
@@ -159,5 +159,5 @@ export function buildValidationReport(findings: {
     permissions,
     ...(artifact && { artifact }),
   };
-  return { reportId: sha256(JSON.stringify(report)), ...report };
+  return { reportId: sha256Hex(JSON.stringify(report)), ...report };
 }

@@ -1,0 +1,84 @@
+/**
+ * What a text may hide behind percent escapes and the escapes of JSON strings. The results serve only for
+ * searching: they hold one character for each UTF-8 byte, and a blank for each "+". So every round is one
+ * quick pass with one result, however many escapes a hostile server sends.
+ */
+import { Buffer } from "node:buffer";
+
+/** Three layers of percent escapes within a JSON string. */
+const ROUNDS = 4;
+
+const code = (character: string) => character.charCodeAt(0);
+const [PERCENT, BACKSLASH, PLUS, BLANK, U] = [0x25, 0x5c, 0x2b, 0x20, 0x75] as const;
+const JSON_ESCAPES = new Map(
+  '"\\/bfnrt'.split("").map((letter) => [code(letter), code(JSON.parse(`"\\${letter}"`))]),
+);
+const HEX_DIGITS = Array.from({ length: 256 }, (_, byte) =>
+  Number.parseInt(String.fromCharCode(byte), 16),
+);
+
+/** A text in the form of the results, without any decoding. */
+export function comparable(text: string): string {
+  return Buffer.from(text.replaceAll("+", " ")).toString("latin1");
+}
+
+/** One result for each round that finds something to decode. */
+export function* decodings(text: string): Generator<string, undefined> {
+  if (!/[%+\\]/.test(text)) return;
+  let bytes = Buffer.from(text);
+  for (let round = 0; round < ROUNDS; round++) {
+    const length = decodeInPlace(bytes);
+    if (round > 0 && length === bytes.length) return;
+    bytes = bytes.subarray(0, length);
+    yield bytes.toString("latin1");
+  }
+}
+
+/** Gives the new length. */
+function decodeInPlace(bytes: Buffer): number {
+  let length = 0;
+  for (let at = 0; at < bytes.length; at++) {
+    let byte = bytes[at]!;
+    if (byte === PERCENT) {
+      const escaped = hexAt(bytes, at + 1, 2);
+      if (escaped >= 0) {
+        byte = escaped;
+        at += 2;
+      }
+    } else if (byte === BACKSLASH) {
+      const unit = unicodeEscapeAt(bytes, at);
+      const simple = JSON_ESCAPES.get(bytes[at + 1] ?? 0);
+      if (unit >= 0x80) {
+        const next = unit >> 10 === 0x36 ? unicodeEscapeAt(bytes, at + 6) : Number.NaN;
+        const isPair = next >> 10 === 0x37;
+        length += bytes.write(
+          isPair ? String.fromCharCode(unit, next) : String.fromCharCode(unit),
+          length,
+        );
+        at += isPair ? 11 : 5;
+        continue;
+      } else if (unit >= 0) {
+        byte = unit;
+        at += 5;
+      } else if (simple !== undefined) {
+        byte = simple;
+        at += 1;
+      }
+    }
+    bytes[length++] = byte === PLUS ? BLANK : byte;
+  }
+  return length;
+}
+
+/** NaN when no such escape stands there. */
+function unicodeEscapeAt(bytes: Buffer, at: number): number {
+  return bytes[at] === BACKSLASH && bytes[at + 1] === U ? hexAt(bytes, at + 2, 4) : Number.NaN;
+}
+
+function hexAt(bytes: Buffer, at: number, digits: number): number {
+  let value = 0;
+  for (let index = at; index < at + digits; index++) {
+    value = value * 16 + HEX_DIGITS[bytes[index] ?? 0]!;
+  }
+  return value;
+}
