@@ -1,19 +1,20 @@
 /** The agent RPC of the stand-in. Its operations take a while to load, so the first call does that. */
+import type { SaveAgent } from "./cloud/agents.ts";
 import type { Route } from "./route.ts";
 
-export function agentRpcRoute(): Route {
+export function agentRpcRoute(saveInCloud?: SaveAgent): Route {
   let loading: Promise<Route> | undefined;
   return async (request, response) => {
     if (request.url !== "/api/agent/rpc") return false;
-    loading ??= loadRoute();
+    loading ??= loadRoute(saveInCloud);
     return (await loading)(request, response);
   };
 }
 
-async function loadRoute(): Promise<Route> {
+async function loadRoute(saveInCloud: SaveAgent | undefined): Promise<Route> {
   const [{ makeAgentRpcRoute }, { agentRpcAnswers }] = await Promise.all([
     import("../../src/agent-rpc/testing/agent-rpc-service.ts"),
     import("./agent-rpc-answers.ts"),
   ]);
-  return (await makeAgentRpcRoute(agentRpcAnswers())).route;
+  return (await makeAgentRpcRoute(agentRpcAnswers(saveInCloud))).route;
 }

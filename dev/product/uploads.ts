@@ -1,13 +1,35 @@
 /** The object store of the stand-in: it keeps what is sent to an upload address, by its name. */
+import { createHmac, randomBytes, randomUUID } from "node:crypto";
 import { buffer } from "node:stream/consumers";
 import type { Route } from "./route.ts";
 
+const SIGNED = "signed-";
+const signingKey = randomBytes(32);
+
+/** Anybody may make up a plain address. One that was issued is as strict as real storage. */
 export function uploadsRoute(store: Map<string, Buffer>): Route {
   return async (request, response) => {
-    const [, name] = /^\/uploads\/([\w-]+)$/.exec(request.url ?? "") ?? [];
+    const { pathname, searchParams } = new URL(request.url ?? "/", "http://localhost");
+    const [, name] = /^\/uploads\/([\w-]+)$/.exec(pathname) ?? [];
     if (name === undefined || request.method !== "PUT") return false;
-    store.set(name, await buffer(request));
-    response.end();
+    const isSigned = name.startsWith(SIGNED);
+    if (isSigned && searchParams.get("signature") !== signatureOf(name)) {
+      response.writeHead(403).end("The signature does not match.");
+    } else if (isSigned && request.headers["content-length"] === undefined) {
+      response.writeHead(411).end("The length of the content is required.");
+    } else {
+      store.set(name, await buffer(request));
+      response.end();
+    }
     return true;
   };
 }
+
+/** The key is the name under which the store will keep it. */
+export function issueUploadAddress(origin: string): { uploadUrl: string; uploadKey: string } {
+  const uploadKey = `${SIGNED}${randomUUID()}`;
+  const uploadUrl = `${origin}/uploads/${uploadKey}?signature=${signatureOf(uploadKey)}`;
+  return { uploadUrl, uploadKey };
+}
+
+const signatureOf = (name: string) => createHmac("sha256", signingKey).update(name).digest("hex");

@@ -48,6 +48,9 @@ export interface BuildSettings {
       >
     >;
   };
+  /** The application as Google's sign-in knows it; empty in builds that cannot sign in to BigQuery. */
+  readonly bigQueryOAuthClientId: string;
+  readonly bigQueryOAuthClientSecret: string;
   /** Absent for builds that do not update themselves. */
   readonly updateFeed?: {
     /** Where the newest version is named: https only. */
@@ -84,6 +87,8 @@ export const buildSettings: BuildSettings = {
   crashReportDsn: "",
   analyticsCaptureUrl: "",
   analyticsWriteKey: "",
+  bigQueryOAuthClientId: "",
+  bigQueryOAuthClientSecret: "",
   opencodeRelease: {
     downloadUrl: "https://github.com/anomalyco/opencode/releases/download",
     digests: {

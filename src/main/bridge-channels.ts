@@ -2,10 +2,13 @@
 import { openLocalCsvRegistry } from "../shared/local-csv-registry.ts";
 import { registerImportChannels } from "./imports/import-channels.ts";
 import { createPickedFolders } from "./imports/picked-folders.ts";
+import { registerLocalAgentChannels } from "./local-agent/channels.ts";
 import { registerRepoArchiveChannels } from "./repo-archives/archive-channels.ts";
 import { registerCodeIndexingChannels } from "./repo-archives/code-indexing-channels.ts";
 import type { ShellState } from "./shell-state.ts";
 import { registerUpdateChannels } from "./updates/update-channels.ts";
+import { registerCloudWorkChannels } from "./warehouse/cloud-work-channels.ts";
+import { registerPreferenceChannels } from "./warehouse/preference-channels.ts";
 import { registerWindowChannels } from "./window/window-channels.ts";
 import { registerAppChannels } from "./app-channels.ts";
 import { registerLocalCacheChannels } from "./local-cache/local-cache-reads.ts";
@@ -17,9 +20,12 @@ export function registerBridgeChannels(shell: ShellState): void {
 
   registerAppChannels(shell);
   registerImportChannels(shell, picked, openLocalCsvRegistry({ userDataFolder, secretStorage }));
+  registerLocalAgentChannels(shell);
   registerLocalCacheChannels(pageChannels, userDataFolder);
   registerWindowChannels(shell);
   registerCodeIndexingChannels(pageChannels, userDataFolder);
   registerRepoArchiveChannels(pageChannels, picked);
   registerUpdateChannels(shell);
+  registerCloudWorkChannels(shell);
+  registerPreferenceChannels(shell.desktop);
 }

@@ -1,5 +1,7 @@
 /** What the operations on the page's RPC port get from the rest of the application. */
 import { IDLE_UPDATE_STATE } from "../contract/desktop-contract/updates.ts";
+import { initDesktopZero } from "../warehouse/cloud/listener.ts";
+import { isAutoSyncEnabled, setAutoSyncEnabled } from "../warehouse/preferences/auto-sync.ts";
 import { getDesktopInfo } from "./app-channels.ts";
 import { getCodeIndexingRun } from "./repo-archives/code-indexing-runs.ts";
 import { readLocalCacheFile } from "./local-cache/local-cache-reads.ts";
@@ -16,11 +18,11 @@ export function createRpcServices(shell: ShellState): DesktopRpcServices {
     readLocalCacheFile: (uri) => readLocalCacheFile(uri, userData),
     getWarehouseHost: notBuilt,
     listDcpPlugins: notBuilt,
-    isAutoSyncEnabled: notBuilt,
-    setAutoSyncEnabled: notBuilt,
+    isAutoSyncEnabled,
+    setAutoSyncEnabled,
     getCodeIndexingRun: async (runKey) => getCodeIndexingRun(userData, runKey),
     showNotification: (notice) => showDesktopNotification(shell, notice),
-    initDesktopZero: notBuilt,
+    initDesktopZero,
   };
 }
 

@@ -17,6 +17,7 @@ import { readShellSettings } from "./shell-settings.ts";
 import { createShellState, type ServiceLoaders, type ShellState } from "./shell-state.ts";
 import { handleQuit } from "./shut-down.ts";
 import { startUp } from "./start-up.ts";
+import { setUpCloudWork } from "./warehouse/cloud-work.ts";
 import { showMainWindow } from "./window/window.ts";
 
 export interface ShellOptions {
@@ -35,6 +36,7 @@ export async function loadShell(options: ShellOptions): Promise<void> {
   const { isPackaged } = app;
 
   const isHotRestart = !isPackaged && consumeHotRestartMarker(userData);
+  const devWorktree = process.env["AGENT_DEV_WORKTREE"]; // of this start, not of the file below
   if (!isPackaged) readEnvironmentFile(join(mainScripts, "../../../.env"), process.env);
   // The agent server and the helper processes look for it there.
   process.env[LOCAL_CACHE_FOLDER_VARIABLE] = localCacheFolder(process.env, userData);
@@ -49,6 +51,7 @@ export async function loadShell(options: ShellOptions): Promise<void> {
   });
   const shell = createShellState({ desktop, settings }, loaders);
   registerAuthCallback(shell);
+  setUpCloudWork(shell, devWorktree);
   registerBridgeChannels(shell);
 
   const launch = await guardLaunch(shell);

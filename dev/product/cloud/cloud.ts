@@ -1,0 +1,53 @@
+/**
+ * The part of the stand-in that hands work to desktops. Its database and sync server need 20 s and 1 GB, so
+ * the first request of a signed-in page starts them. They end with this process, however it ends.
+ */
+import { errorMessage } from "../../../src/base/error-cause.ts";
+import { sendJson } from "../../vendors/http.ts";
+import type { Route } from "../route.ts";
+import { callerOf, type Sessions } from "../sessions.ts";
+import type { SaveAgent } from "./agents.ts";
+import type { CloudState } from "./records.ts";
+import type { RunningCloud } from "./running-cloud.ts";
+
+export interface Cloud {
+  readonly route: Route;
+  /** Starts it, unless that has happened. */
+  readonly start: (origin: string) => Promise<RunningCloud>;
+  /** For what the agent RPC is told. An agent that the cloud does not know changes nothing. */
+  readonly saveAgent: SaveAgent;
+}
+
+export function createCloud(sessions: Sessions, uploads: ReadonlyMap<string, Buffer>): Cloud {
+  let starting: Promise<RunningCloud> | undefined;
+  let running: RunningCloud | undefined;
+  let state: CloudState = { status: "starting" };
+
+  const start = (origin: string) =>
+    (starting ??= import("./running-cloud.ts")
+      .then(({ startCloud }) => startCloud(origin, uploads))
+      .then(
+        (started) => {
+          state = { status: "ready", syncUrl: started.syncUrl };
+          return (running = started);
+        },
+        (error: unknown) => {
+          state = { status: "failed", reason: errorMessage(error) };
+          throw error;
+        },
+      ));
+
+  const route: Route = async (request, response) => {
+    if (!/^\/api\/(cloud|trpc|zero)\b/.test(request.url ?? "")) return false;
+    // The sync server listens on all interfaces, and asks here with whatever token it is shown.
+    const caller = callerOf(sessions, request);
+    if (caller === undefined) return sendJson(response, { error: "Not signed in" }, 401);
+    if (request.url === "/api/cloud") {
+      start(`http://localhost:${request.socket.localPort}`).catch(() => {}); // the state says why
+      return sendJson(response, state);
+    }
+    return running?.answer(caller, request, response) ?? sendJson(response, state, 503);
+  };
+
+  return { route, start, saveAgent: async (change) => running?.agents.save(change) };
+}

@@ -1,0 +1,24 @@
+/** Hands the work from the cloud what it needs of the application. Nothing starts before a sign-in. */
+import { registerCloudWork } from "../../warehouse/application.ts";
+import { setClerkTokenProvider } from "../../warehouse/cloud/session.ts";
+import { setReportedUser } from "../instrumentation/crash-reports.ts";
+import { emitDesktopLogCanary } from "../instrumentation/instrument.ts";
+import type { ShellState } from "../shell-state.ts";
+import { requestClerkTokenFromWindow } from "../sign-in/clerk-token.ts";
+
+export function setUpCloudWork(shell: ShellState, devWorktree: string | undefined): void {
+  const { desktop, services } = shell;
+  registerCloudWork({
+    desktop,
+    loadWarehouseHost: () => services.warehouseHost.load(),
+    async agentServer() {
+      const server = await services.agentServer.load();
+      if (shell.isQuitting) throw new Error("The application is quitting");
+      return server.ensureStarted();
+    },
+    reportIdentity: setReportedUser,
+    logCanary: emitDesktopLogCanary,
+    devWorktree,
+  });
+  setClerkTokenProvider(() => requestClerkTokenFromWindow(shell));
+}

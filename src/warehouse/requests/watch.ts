@@ -1,0 +1,96 @@
+/** Decides which of the announced requests this desktop takes, and thinks again when the user's settings change. */
+import { Either } from "effect";
+import { session } from "../cloud/session.ts";
+import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../preferences/auto-sync.ts";
+import {
+  isLocalDesktopSourceEnabled,
+  onLocalDesktopSourceStateChange,
+} from "../preferences/local-sources.ts";
+import { createRequestBookkeeping } from "./bookkeeping.ts";
+import { decodeRequest, type DesktopQueryRequest, fieldsOf } from "./records.ts";
+import { runDesktopQueryRequest } from "./run.ts";
+
+export interface RequestWatcher {
+  /** Takes all rows that the query holds now. */
+  readonly onRows: (kind: "pending" | "canceled", rows: readonly unknown[]) => void;
+  /** Work that has begun runs on. */
+  readonly dispose: () => void;
+}
+
+/** For one run of the listener. */
+export function createRequestWatcher(): RequestWatcher {
+  const books = createRequestBookkeeping();
+  let deliveries = 0;
+  let pending: readonly DesktopQueryRequest[] = [];
+
+  const take = (rows: readonly DesktopQueryRequest[]) => {
+    for (const row of rows) {
+      if (!shouldSkipPendingRequest(row)) void runDesktopQueryRequest(books, row);
+    }
+  };
+  const replayPendingDesktopQueryRequests = (reason: string) => {
+    if (pending.length === 0) return;
+    console.info(`[desktop-zero] ${reason} - replaying ${pending.length} pending request(s)`);
+    take(pending);
+  };
+  const stops = [
+    onAutoSyncEnabledChange((enabled) => {
+      if (enabled) replayPendingDesktopQueryRequests("Auto-sync resumed");
+    }),
+    onLocalDesktopSourceStateChange(() => {
+      replayPendingDesktopQueryRequests("Local desktop source state changed");
+    }),
+  ];
+
+  return {
+    onRows(kind, rows) {
+      const valid = rows.flatMap(validRequest);
+      logDelivery(`#${++deliveries}, ${kind}`, rows.length, valid);
+      if (kind === "pending") pending = valid;
+      take(valid);
+    },
+    dispose() {
+      pending = [];
+      for (const stop of stops) stop();
+    },
+  };
+}
+
+/** A cancel is never skipped. */
+function shouldSkipPendingRequest(row: DesktopQueryRequest): boolean {
+  const { id: requestId, databaseConfigId, requestType, status } = row;
+  const { identity } = session;
+  if (identity === undefined || status !== "pending") return false;
+  const skip = (reason: string) => {
+    const request = { requestId, databaseConfigId, requestType };
+    console.info(`[desktop-zero] Skipping pending request: ${reason}`, request);
+    return true;
+  };
+  if (!isAutoSyncEnabled()) return skip("auto-sync disabled");
+  if (databaseConfigId && !isLocalDesktopSourceEnabled(identity.orgId, databaseConfigId)) {
+    return skip("local source disabled");
+  }
+  return false;
+}
+
+function validRequest(row: unknown): DesktopQueryRequest[] {
+  const decoded = decodeRequest(row);
+  if (Either.isRight(decoded)) return [decoded.right];
+  const { id, requestType } = fieldsOf(row);
+  console.error(`[desktop-zero] Invalid row of the sync query: ${decoded.left}`, {
+    id,
+    requestType,
+  });
+  return [];
+}
+
+function logDelivery(which: string, count: number, valid: readonly DesktopQueryRequest[]): void {
+  const fired = `[desktop-zero] Listener fired (${which}): ${count} row(s)`;
+  if (valid.length === 0) return console.info(count === 0 ? fired : `${fired}, 0 valid`);
+  console.info(`${fired}, ${valid.length} valid`, {
+    ids: valid.map((row) => row.id),
+    databaseConfigIds: valid.map((row) => row.databaseConfigId),
+    requestTypes: valid.map((row) => row.requestType),
+    statuses: valid.map((row) => row.status),
+  });
+}

@@ -1,0 +1,99 @@
+/** The user's Databricks tokens, one for each workspace, in one encrypted file. */
+import { Option, Schema } from "effect";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
+import { openSecretFile } from "../../shared/secret-file.ts";
+import { application, userDataPath } from "../application.ts";
+import { normalizeDatabricksHost } from "../databricks-hosts.ts";
+import { DatabricksStoredToken, type DatabricksTokenView } from "../ipc-protocol.ts";
+import {
+  type DatabricksOidcEndpoints,
+  discoverDatabricksOidc,
+  FALLBACK_PROFILE,
+  refreshDatabricksToken,
+} from "./databricks-oidc.ts";
+
+export const DatabricksTokenStore = {
+  /** Refreshes an expired token where it can, and else answers it as expired. */
+  async read(host: string): Promise<DatabricksTokenView | null> {
+    const entry = tokenFile().read().get(normalizeDatabricksHost(host));
+    const token = Option.getOrUndefined(Schema.decodeUnknownOption(DatabricksStoredToken)(entry));
+    if (!token?.accessToken) return null;
+    const view = viewOf(token);
+    if (!view.hasExpired || !token.refreshToken) return view;
+    try {
+      const endpoints = await discoverDatabricksOidc(host);
+      return viewOf(await renewDatabricksToken(host, endpoints, token.refreshToken, token));
+    } catch (error) {
+      console.warn(
+        "[databricks-auth] Inline refresh in persistence.read failed:",
+        errorMessageWithCause(error),
+      );
+      return view;
+    }
+  },
+
+  async persist(host: string, token: DatabricksStoredToken): Promise<void> {
+    const { accessToken, refreshToken, scopes, clientId, provenance } = token;
+    const entry = { accessToken, refreshToken, scopes, clientId, provenance };
+    write((entries) => entries.set(normalizeDatabricksHost(host), entry));
+  },
+
+  async clear(host: string): Promise<void> {
+    const key = normalizeDatabricksHost(host);
+    if (tokenFile().read().has(key)) write((entries) => entries.delete(key));
+  },
+};
+
+/** Refreshes a token as the client that it was issued to, and stores the new one. */
+export async function renewDatabricksToken(
+  host: string,
+  endpoints: DatabricksOidcEndpoints,
+  refreshToken: string,
+  { clientId = FALLBACK_PROFILE.clientId, provenance }: DatabricksStoredToken,
+): Promise<DatabricksStoredToken> {
+  const refreshed = await refreshDatabricksToken(endpoints, refreshToken, clientId);
+  const token = { ...refreshed, ...(provenance !== undefined && { provenance }) };
+  await DatabricksTokenStore.persist(host, token);
+  return token;
+}
+
+function viewOf(token: DatabricksStoredToken): DatabricksTokenView {
+  const expirationTime = expiryOf(token.accessToken);
+  return { ...token, expirationTime, hasExpired: expirationTime <= Math.floor(Date.now() / 1000) };
+}
+
+/** In seconds since the epoch. A token that is no JWT counts as expired. */
+function expiryOf(accessToken: string): number {
+  const claims = parseRecord(Buffer.from(accessToken.split(".")[1] ?? "", "base64").toString());
+  return typeof claims?.["exp"] === "number" ? claims["exp"] : 0;
+}
+
+function write(change: (entries: Map<string, unknown>) => void): void {
+  try {
+    tokenFile().update((entries) => {
+      change(entries);
+      return entries;
+    });
+  } catch (error) {
+    console.warn("[databricks-auth] Failed to write token cache:", errorMessageWithCause(error));
+  }
+}
+
+const tokenFile = () =>
+  openSecretFile({
+    path: userDataPath("databricks-cache", "oauth-tokens.bin"),
+    secretStorage: application().desktop.secretStorage,
+    empty: new Map<string, unknown>(),
+    decode: (text) => {
+      const entries = parseRecord(text);
+      return entries && new Map(Object.entries(entries));
+    },
+    encode: (entries) => JSON.stringify(Object.fromEntries(entries)),
+    warning: "[databricks-auth] Failed to read token cache:",
+  });
+
+function parseRecord(text: string): Readonly<Record<string, unknown>> | undefined {
+  const parsed = Option.getOrUndefined(Schema.decodeOption(Schema.parseJson())(text));
+  return isPlainRecord(parsed) ? parsed : undefined;
+}
