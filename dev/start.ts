@@ -47,6 +47,7 @@ const routes = [
   agentRpcRoute(cloud.saveAgent),
   uploadsRoute(uploads),
   cloud.route,
+  scriptedModelRoute(),
   googleRoute(),
 ];
 const product = withProduct ? await startProduct({ port, routes }).catch(explain) : undefined;

@@ -20,7 +20,7 @@ beforeEach(async () => {
   shell = createTestShell(desktop, {
     loaders: {
       agentServer: async () => ({
-        ensureStarted: async () => {},
+        ensureStarted: async () => ({ baseUrl: "", authToken: "" }),
         stop: async () => {},
         countStreamingTurns: () => 1,
         flushStreamingTurns: async (timeoutMs) => {
@@ -28,6 +28,7 @@ beforeEach(async () => {
           throw new Error("The disk is full");
         },
         testRuntime: async () => {},
+        loadServer: () => Promise.reject(new Error("Not needed here")),
       }),
     },
   });

@@ -31,6 +31,20 @@ const loaders: ServiceLoaders = {
     const { createInstallMarker } = await import("./updates/install-marker.ts");
     return createInstallMarker(desktop.app);
   },
+  aiTracing: async () => {
+    const tracing = await import("./ai-tracing/ai-tracing.ts");
+    return { flush: tracing.forceFlushAiTelemetry, shutDown: tracing.shutdownAiTelemetry };
+  },
+  agentServer: async (shell) => {
+    const { createLocalAgentServerManager } = await import("./local-agent/manager.ts");
+    return createLocalAgentServerManager({
+      getAuthToken: () => shell.settings.localAgentToken,
+      loadModule: async () => {
+        const { loadLocalAgentServerModule } = await import("./local-agent/load-server.ts");
+        return loadLocalAgentServerModule(shell, { mainScripts });
+      },
+    });
+  },
   warehouseHost: async () => {
     const { createGreeterHost } = await import("./greeter-host.ts");
     return createGreeterHost(desktop, mainScripts);

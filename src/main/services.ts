@@ -1,4 +1,6 @@
 /** What start-up and shut-down ask of the application's larger parts. */
+import type * as ProviderMode from "../agent/providers/provider-mode.ts";
+import type * as AgentServerOperations from "../agent/server/agent-server.ts";
 import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
 import type { DesktopUpdateEvent } from "./updates/update-state.ts";
 
@@ -57,8 +59,10 @@ export interface Updater extends HelperHost {
 /** The local agent server's manager. It loads the server itself when it is first needed. */
 export interface AgentServer {
   /** Logs its own failure. */
-  ensureStarted(): Promise<unknown>;
+  ensureStarted(): Promise<{ readonly baseUrl: string; readonly authToken: string }>;
   stop(): Promise<unknown>;
+  /** Loaded, but not started. */
+  loadServer(): Promise<LocalAgentServerModule>;
   /** 0 while the server was never loaded. */
   countStreamingTurns(): number;
   /** Saves every streaming turn as interrupted, each within the time. */
@@ -66,6 +70,11 @@ export interface AgentServer {
   /** The developers' test of the agent runtime. */
   testRuntime(): Promise<unknown>;
 }
+
+export type LocalAgentServerModule = typeof AgentServerOperations &
+  Pick<typeof ProviderMode, "getLocalAgentProviderModeState" | "setLocalAgentProviderMode"> & {
+    testLocalAgent(): Promise<unknown>;
+  };
 
 export interface AiTracing {
   flush(): Promise<unknown>;

@@ -50,10 +50,11 @@ const host = (name: string) => async () => ({
   dispose: note(`dispose ${name}`, Promise.resolve()),
 });
 const agentServer = (streaming: () => number) => async (): Promise<AgentServer> => ({
-  ensureStarted: note("start agent", Promise.resolve()),
+  ensureStarted: note("start agent", Promise.resolve({ baseUrl: "", authToken: "" })),
   stop: note("stop agent", Promise.resolve()),
   countStreamingTurns: streaming,
   flushStreamingTurns: async (timeoutMs) => void calls.push(`flush ${timeoutMs}`),
+  loadServer: () => Promise.reject(new Error("Not needed here")),
   testRuntime: note("test agent", Promise.resolve()),
 });
 const updater =

@@ -2,8 +2,11 @@
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { aboutPanel } from "./about-panel.ts";
 import { appPanel } from "./app-panel.ts";
+import { chatPanel } from "./chat-panel.ts";
+import { cloudPanel } from "./cloud-panel.ts";
 import { panel } from "./elements.ts";
 import { filesPanel } from "./files-panel.ts";
+import { modelPanel } from "./model-panel.ts";
 import { portPanel } from "./port-panel.ts";
 import { obeyTests } from "./remote.ts";
 import { signedInPerson } from "./signed-in-person.ts";
@@ -13,8 +16,8 @@ import { showViews, type View } from "./views.ts";
 declare const OBEYS_TESTS: boolean;
 
 const VIEWS: readonly View[] = [
-  { title: "Chat", panels: [] },
-  { title: "Warehouse", panels: [] },
+  { title: "Chat", panels: [chatPanel, modelPanel] },
+  { title: "Warehouse", panels: [cloudPanel] },
   { title: "Plugins", panels: [] },
   { title: "This desktop", panels: [aboutPanel, portPanel, filesPanel, appPanel], isGrid: true },
 ];

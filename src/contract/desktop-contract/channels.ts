@@ -111,3 +111,5 @@ export const DesktopEventChannels = {
 export const RPC_PORT_REQUEST_CHANNEL = "desktop:rpc-port-request";
 /** Brings the page its port, with null or `{ requestId }`. */
 export const RPC_PORT_CHANNEL = "desktop:rpc-port";
+/** The developers' test of the agent runtime. The page API has no member for it. */
+export const TEST_LOCAL_AGENT_CHANNEL = "desktop:test-local-agent";

@@ -19,6 +19,7 @@ import {
 } from "@opentelemetry/sdk-trace-node";
 import type { TelemetryOptions } from "ai";
 import { within } from "../../base/time-limit.ts";
+import type { AiCallContext } from "../../agent/host.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { NdjsonFileSpanProcessor } from "./ndjson-trace-file.ts";
 import {
@@ -50,16 +51,6 @@ export interface AiTelemetryOptions {
 export type OtlpEndpoint =
   | string
   | { readonly url: string; readonly headers: Readonly<Record<string, string>> };
-
-/** Whose model call it is. */
-export interface AiCallContext {
-  readonly agentId: string;
-  readonly orgId: string;
-  readonly turnId: string;
-  readonly flowId: string;
-  readonly streamId: string;
-  readonly kind: string;
-}
 
 export class SentryOtlpEndpointMissingError extends Error {
   override readonly name = "SentryOtlpEndpointMissingError";

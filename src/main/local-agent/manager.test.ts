@@ -1,10 +1,11 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { createLocalAgentServerManager, type LocalAgentServerModule } from "./manager.ts";
+import type { LocalAgentServerModule } from "../services.ts";
+import { createLocalAgentServerManager } from "./manager.ts";
 
 /** The agent server's module, which notes its calls. The first starts fail when a test says so. */
 function scriptAgentServer(failures = 0) {
   const calls: string[] = [];
-  const module: LocalAgentServerModule = {
+  const module: Partial<LocalAgentServerModule> = {
     async startLocalAgentServer({ authToken }) {
       calls.push(`start ${authToken}`);
       await Promise.resolve();
@@ -15,8 +16,8 @@ function scriptAgentServer(failures = 0) {
       calls.push("stop");
     },
     getActiveLocalAgentStreamCount: () => 2,
-    async flushActiveLocalAgentStreams({ timeoutMs }) {
-      calls.push(`flush ${timeoutMs}`);
+    async flushActiveLocalAgentStreams(options) {
+      calls.push(`flush ${options?.timeoutMs}`);
     },
     async testLocalAgent() {
       calls.push("test");
@@ -26,7 +27,7 @@ function scriptAgentServer(failures = 0) {
     getAuthToken: () => "token",
     async loadModule() {
       calls.push("load");
-      return module;
+      return module as LocalAgentServerModule;
     },
   });
   return { manager, calls };

@@ -1,15 +1,7 @@
 /** Starts the local agent server when it is first needed, and stops it. The server is loaded by then only. */
 import type { LocalAgentConnectionInfo } from "../../contract/desktop-contract/local-agent.ts";
-import type { AgentServer } from "../services.ts";
+import type { AgentServer, LocalAgentServerModule } from "../services.ts";
 
-/** What the agent server's module offers. */
-export interface LocalAgentServerModule {
-  startLocalAgentServer(options: { readonly authToken: string }): Promise<ConnectionInfo>;
-  stopLocalAgentServer(): Promise<unknown>;
-  getActiveLocalAgentStreamCount(): number;
-  flushActiveLocalAgentStreams(options: { readonly timeoutMs: number }): Promise<unknown>;
-  testLocalAgent(): Promise<unknown>;
-}
 type ConnectionInfo = typeof LocalAgentConnectionInfo.Type;
 
 export interface LocalAgentServerManager extends AgentServer {
@@ -31,6 +23,7 @@ export function createLocalAgentServerManager(options: {
   let starting: Promise<ConnectionInfo> | undefined;
 
   const load = async () => (server = await loadModule());
+  const loadServer = async () => server ?? (await load());
   const start = async () => {
     try {
       const loaded = await load();
@@ -46,14 +39,15 @@ export function createLocalAgentServerManager(options: {
     async stop() {
       await starting?.catch(() => {});
       try {
-        await (server ?? (await load())).stopLocalAgentServer();
+        await (await loadServer()).stopLocalAgentServer();
       } finally {
         starting = undefined;
       }
     },
     getServer: () => server,
+    loadServer,
     countStreamingTurns: () => server?.getActiveLocalAgentStreamCount() ?? 0,
     flushStreamingTurns: async (timeoutMs) => server?.flushActiveLocalAgentStreams({ timeoutMs }),
-    testRuntime: async () => (server ?? (await load())).testLocalAgent(),
+    testRuntime: async () => (await loadServer()).testLocalAgent(),
   };
 }

@@ -1,0 +1,125 @@
+import { describe, expect, it } from "vitest";
+import { WEB_DOMAINS } from "../../contract/web-origins.ts";
+import { startTestServer, TOKEN } from "./testing/test-server.ts";
+
+const PRODUCT = `https://app.${WEB_DOMAINS[0]}`;
+const BEARER = `Bearer ${TOKEN}`;
+
+describe("the gate", () => {
+  it("lets in the product and programs with the token, and tells strangers nothing", async () => {
+    const { send, log } = await startTestServer({ isPackaged: true });
+    const cases: [
+      request: string,
+      origin: string | null,
+      authorization: string | null,
+      status: number,
+    ][] = [
+      ["OPTIONS /stream", PRODUCT, null, 204],
+      ["OPTIONS /stream", null, BEARER, 403],
+      ["OPTIONS /stream", "https://other.example", null, 403],
+      ["GET /ping", "https://other.example", BEARER, 403],
+      ["GET /ping", "http://localhost:5173", BEARER, 403],
+      ["GET /ping", "null", BEARER, 403],
+      ["GET /ping", PRODUCT, null, 401],
+      ["GET /nothing", null, null, 401],
+      ["GET /ping", null, `bearer ${TOKEN}`, 401],
+      ["GET /ping", null, `${BEARER}0`, 401],
+      ["GET /ping", null, `${BEARER.slice(0, -1)}é`, 401],
+      ["GET /ping", null, `Bearer  ${TOKEN}`, 200],
+      ["GET /ping", PRODUCT, BEARER, 200],
+      ["GET /nothing", PRODUCT, BEARER, 404],
+      ["GET /stream?turnId=unknown", PRODUCT, BEARER, 204],
+    ];
+    for (const [request, origin, authorization, status] of cases) {
+      const [method = "", path = ""] = request.split(" ");
+      const headers = { ...(origin && { origin }), ...(authorization && { authorization }) };
+      const response = await send(path, { method, headers });
+      const seen = [
+        response.status,
+        response.headers.get("access-control-allow-origin"),
+        response.headers.get("vary"),
+      ];
+      expect(seen, `${request} ${origin} ${authorization}`).toEqual([
+        status,
+        origin === PRODUCT ? origin : null,
+        "Origin",
+      ]);
+    }
+    expect(log()).toContain("Bearer 0123...2100");
+    expect(log()).not.toContain("secret");
+  });
+});
+
+describe("bad input", () => {
+  it("gets its error, and disturbs no turn that is being prepared under the same id", async () => {
+    const { send, post, script, context, modelCall, cloud, log } = await startTestServer();
+    const creation = Promise.withResolvers<void>();
+    script.beforeCreation = () => creation.promise;
+    const turn = post();
+    await expect.poll(log).toContain("Local stream trace context");
+
+    const json = JSON.stringify;
+    const cases = [
+      ["/stream", '{"cliToken": cli-secret', 500, /^$/],
+      ["/stream", "null", 500, /Missing localAgentContext/],
+      ["/stream", json({ turnId: "m1", messages: [] }), 500, /Missing localAgentContext/],
+      [
+        "/stream",
+        json({ turnId: "m1", localAgentContext: { cliToken: "cli-secret" } }),
+        500,
+        /invalid localAgentContext\.agentId/,
+      ],
+      [
+        "/stream",
+        json({ localAgentContext: { ...context, agentId: "a.b" }, messages: [{}] }),
+        500,
+        /invalid messages\.0\.role/,
+      ],
+      [
+        "/stream",
+        json({ localAgentContext: { ...context, agentId: "a.b" }, messages: [] }),
+        500,
+        /Invalid AgentId format/,
+      ],
+      ["/question//reply", "{}", 400, /Missing question ID in path/],
+      [
+        "/question/q1/reply",
+        json({ sessionId: "s", answers: [] }),
+        500,
+        /not initialized for question session/,
+      ],
+      ["/question/q1/reject", "", 500, /not initialized for question session/],
+      ["/question/q1/reject", json({ sessionId: 1 }), 500, /sessionId/],
+      ["/dcp/plugin/execute", "{}", 500, /pluginId/],
+    ] as const;
+    for (const [path, body, status, error] of cases) {
+      const response = await send(path, { method: "POST", body });
+      expect([response.status, await response.text()], body).toEqual([
+        status,
+        expect.stringMatching(error),
+      ]);
+    }
+
+    creation.resolve();
+    const model = await modelCall();
+    model.say("Undisturbed");
+    model.finish();
+    expect(await (await turn).text()).toContain("Undisturbed");
+    expect(cloud.statuses()).toMatchObject([{ status: "completed" }]);
+    expect(log()).not.toContain("secret");
+  });
+});
+
+it("an answer reaches the question that its path names, in the runtime that asked", async () => {
+  const { send, startTurn, script } = await startTestServer();
+  const { sessionId } = (await startTurn()).model;
+  const body = JSON.stringify({ sessionId, questionId: "other", answers: [["Yes"]] });
+  for (const path of ["/question/q1/reply", "/question/q2/reject"]) {
+    expect(await (await send(path, { method: "POST", body })).json()).toEqual({ ok: true });
+  }
+  const directory = script.sessions.get(sessionId);
+  expect(script.questionAnswers).toEqual([
+    ["q1", [["Yes"]], directory],
+    ["q2", directory],
+  ]);
+});

@@ -1,0 +1,61 @@
+/** Follows an answer while it is written, so that a save at any moment has all that was said. */
+import { readUIMessageStream, type UIMessage, type UIMessageChunk } from "ai";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { upsertMessage } from "./messages.ts";
+
+const JOIN_MS = 100;
+
+/** Ends with the stream and never fails. */
+export async function partialMessageCapture(options: {
+  readonly stream: ReadableStream<UIMessageChunk>;
+  readonly originalMessages: readonly UIMessage[];
+  readonly onMessages: (messages: UIMessage[]) => void;
+  readonly streamId: string;
+}): Promise<void> {
+  const { stream, originalMessages, onMessages, streamId } = options;
+  // When the chat ends with an answer, the stream goes on with that one.
+  const last = originalMessages.at(-1);
+  try {
+    const states = readUIMessageStream({
+      ...(last?.role === "assistant" && { message: structuredClone(last) }),
+      stream: stream.pipeThrough(joinDeltas()),
+      terminateOnError: false,
+      onError() {},
+    });
+    for await (const message of states) onMessages(upsertMessage(originalMessages, message));
+  } catch (cause) {
+    const error = errorMessageWithCause(cause);
+    console.warn("[LocalAgentServer] Partial stream capture failed:", { streamId, error });
+  }
+}
+
+type TextDelta = Extract<UIMessageChunk, { type: "text-delta" | "reasoning-delta" }>;
+
+/** Joins the deltas of one text that arrive close together: the reader copies the whole message for each. */
+function joinDeltas() {
+  let held: TextDelta | undefined;
+  let timer: NodeJS.Timeout | undefined;
+  const release = (out: TransformStreamDefaultController<UIMessageChunk>) => {
+    clearTimeout(timer);
+    if (held) out.enqueue(held);
+    held = undefined;
+  };
+  return new TransformStream<UIMessageChunk, UIMessageChunk>({
+    transform(chunk, out) {
+      if (held && chunk.type === held.type && chunk.id === held.id) {
+        held = { ...chunk, delta: held.delta + chunk.delta };
+        return;
+      }
+      release(out);
+      if (chunk.type !== "text-delta" && chunk.type !== "reasoning-delta")
+        return out.enqueue(chunk);
+      held = chunk;
+      timer = setTimeout(() => {
+        try {
+          release(out);
+        } catch {} // the stream has failed meanwhile
+      }, JOIN_MS);
+    },
+    flush: release,
+  });
+}

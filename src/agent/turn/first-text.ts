@@ -1,0 +1,117 @@
+/** Tells the cloud how long a turn took to its first text, or that it failed before. No turn waits for it. */
+import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
+import type { FirstTextResponseEvent } from "../../agent-rpc/records/first-text.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { normalizeServerUrl } from "../runtimes/keys.ts";
+import { setupResidualMs } from "./setup-timings.ts";
+import type { ReceivedTurn } from "./turn.ts";
+
+type MeasuredTurn = Pick<ReceivedTurn, "context" | "streamId" | "receivedAt" | "setupTimings">;
+
+/** Only the cloud's own agents have these. */
+const POD_FIELDS = {
+  warm_pool_mode: false,
+  pod_launch_requested_at_ms: null,
+  pod_claimed_at_ms: null,
+  agent_process_started_at_ms: null,
+  agent_server_listening_at_ms: null,
+  agent_credential_lease_bound_at_ms: null,
+  agent_state_initialized_at_ms: null,
+  agent_trigger_context_ready_at_ms: null,
+  agent_begin_execution_started_at_ms: null,
+  agent_begin_execution_completed_at_ms: null,
+  agent_startup_snapshot_ready_at_ms: null,
+  opencode_prestart_started_at_ms: null,
+  opencode_prestart_completed_at_ms: null,
+  opencode_prestart_succeeded: null,
+};
+
+/** Made in the moment in which the request goes to the model. */
+export class FirstTextTelemetry {
+  readonly #turn: MeasuredTurn;
+  readonly #modelName: string;
+  readonly #modelRequestSentAt = Date.now();
+  #modelFirstChunkAt: number | undefined;
+  #toolCallRoundsBeforeFirstText = 0;
+  #emitted = false;
+
+  constructor(turn: MeasuredTurn, modelName: string) {
+    this.#turn = turn;
+    this.#modelName = modelName;
+  }
+
+  onChunk({ type }: { readonly type: string }): void {
+    // The SDK makes these two itself, before the model has answered.
+    if (this.#emitted || type === "start" || type === "start-step") return;
+    const now = Date.now();
+    this.#modelFirstChunkAt ??= now;
+    if (type === "text-delta") this.#emit(this.#modelFirstChunkAt, now);
+  }
+
+  onStepFinish(toolCallCount: number): void {
+    if (toolCallCount > 0) this.#toolCallRoundsBeforeFirstText += 1;
+  }
+
+  #emit(firstChunkAt: number, firstTextAt: number): void {
+    this.#emitted = true;
+    const { receivedAt, setupTimings } = this.#turn;
+    const sentAt = this.#modelRequestSentAt;
+    const setupMs = elapsedMs(receivedAt, sentAt);
+    recordFirstTextResponse(this.#turn, {
+      ...identityOf(this.#turn),
+      first_text_at_ms: firstTextAt,
+      request_received_at_ms: receivedAt,
+      ...POD_FIELDS,
+      model_request_sent_at_ms: sentAt,
+      model_name: this.#modelName,
+      agent_setup_ms: setupMs,
+      model_ttfb_ms: elapsedMs(sentAt, firstChunkAt),
+      model_to_text_ms: elapsedMs(firstChunkAt, firstTextAt),
+      agent_total_ms: elapsedMs(receivedAt, firstTextAt),
+      tool_call_rounds_before_first_text: this.#toolCallRoundsBeforeFirstText,
+      ...setupTimings,
+      opencode_phase_residual_ms: setupResidualMs(setupMs, setupTimings),
+    });
+  }
+}
+
+export function recordSetupFailure(turn: MeasuredTurn, modelName: string, kind: string): void {
+  const setupMs = elapsedMs(turn.receivedAt, Date.now());
+  recordFirstTextResponse(turn, {
+    ...turn.setupTimings,
+    ...identityOf(turn),
+    outcome: "failed_before_first_text",
+    failure_kind: kind,
+    request_received_at_ms: turn.receivedAt,
+    agent_setup_ms: setupMs,
+    model_ttfb_ms: 0,
+    model_to_text_ms: 0,
+    agent_total_ms: setupMs,
+    tool_call_rounds_before_first_text: 0,
+    model_name: modelName,
+  });
+}
+
+/** Unlike the other calls of a turn, it names no agent among its credentials. */
+function recordFirstTextResponse(turn: MeasuredTurn, event: FirstTextResponseEvent): void {
+  const { serverUrl, cliToken, orgId, agentId } = turn.context;
+  const target = { serverUrl: normalizeServerUrl(serverUrl), cliToken, orgId };
+  callAgentRpc(target, "RecordAgentFirstTextResponse", event, 10_000).catch((error: unknown) => {
+    console.warn("[LocalAgentServer] Failed to record first text response (non-fatal)", {
+      error: errorMessageWithCause(error),
+      turnId: turn.streamId,
+      agentId,
+    });
+  });
+}
+
+const identityOf = ({ streamId, context }: MeasuredTurn) =>
+  ({
+    turn_id: streamId,
+    agent_id: context.agentId,
+    org_id: context.orgId,
+    agent_type: "local-cli-agent",
+    surface: "desktop",
+  }) as const;
+
+const elapsedMs = (from: number, to: number) => Math.max(0, to - from);

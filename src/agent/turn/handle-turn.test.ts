@@ -1,0 +1,295 @@
+import { describe, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
+import { startTestServer, userSays } from "../server/testing/test-server.ts";
+import { genericFailureMessage } from "./failure-messages.ts";
+import type { ModelCall } from "./testing/scripted-runtimes.ts";
+
+const RATE_LIMITED = "Rate limit reached. Please try again in a few moments.";
+const UNAVAILABLE = "The AI model is temporarily unavailable. Please try again.";
+const EARLIER = [
+  userSays("Before", "m0"),
+  { id: "a0", role: "assistant", parts: [{ type: "text", text: "Done" }] },
+];
+
+describe("a turn belongs to no connection", () => {
+  it("runs once and is saved when its caller leaves during the preparation", async () => {
+    const { post, send, script, modelCall, cloud, said } = await startTestServer();
+    const caller = new AbortController();
+    const left = post({}, { signal: caller.signal }).catch(() => {});
+    script.beforeCreation = async () => {
+      caller.abort();
+      await left;
+      await send("/ping");
+    };
+    const model = await modelCall();
+    model.say("First wörds 🙂");
+    await said("First");
+
+    const readers = await Promise.all([post(), send("/stream?streamId=other&turnId=m1"), post()]);
+    expect(readers[0].headers.get("x-vercel-ai-ui-message-stream")).toBe("v1");
+    await readers.pop()?.body?.cancel();
+    model.say("and last");
+    model.finish();
+    const [answer, other] = await Promise.all(readers.map((reader) => reader.text()));
+    expect(answer).toMatch(/First wörds 🙂.*and last.*data: \[DONE\]\n\n$/s);
+    expect([other, await (await post()).text()]).toEqual([answer, answer]);
+
+    await expect.poll(() => cloud.got("AutoGenerateAgentTitle")).toHaveLength(1);
+    expect(script.calls).toHaveLength(1);
+    expect(cloud.statuses()).toMatchObject([
+      { status: "completed", messages: [{ id: "m1" }, { role: "assistant" }] },
+    ]);
+  });
+
+  it("can be read for half an hour, until another turn ends", async () => {
+    const { startTurn, send } = await startTestServer();
+    vi.useFakeTimers({ toFake: ["Date"] });
+    const statusAfter = async (minutes: number, turnId: string) => {
+      vi.setSystemTime(Date.now() + minutes * 60_000);
+      const { model, answer } = await startTurn({ turnId });
+      model.finish();
+      await answer;
+      return (await send("/stream?turnId=a")).status;
+    };
+    expect([
+      await statusAfter(0, "a"),
+      await statusAfter(29, "b"),
+      await statusAfter(2, "c"),
+    ]).toEqual([200, 200, 204]);
+  });
+});
+
+describe("the cloud gets one final status with all that was said", () => {
+  const fail = (model: ModelCall) => model.send({ type: "error", error: new Error("rate limit") });
+  it.each<[string, (model: ModelCall) => unknown, string | undefined]>([
+    [
+      "an error that the model works past",
+      (model) => (fail(model), model.say("Fine"), model.finish()),
+      undefined,
+    ],
+    [
+      "an error before an open tool call",
+      (model) => (fail(model), model.callTool("c", "bash", {}), model.finish()),
+      RATE_LIMITED,
+    ],
+    ["an error with a bad finish", (model) => (fail(model), model.finish("error")), RATE_LIMITED],
+    ["a bad finish alone", (model) => model.finish("error"), genericFailureMessage],
+    [
+      "a stream that breaks after finished text",
+      (model) => model.breakOff(new Error("terminated")),
+      UNAVAILABLE,
+    ],
+    ["a stream that ends without a finish", (model) => model.hangUp(), genericFailureMessage],
+  ])("%s", async (_, goOn, failureReason) => {
+    const { startTurn, cloud, said } = await startTestServer();
+    const { model, answer } = await startTurn();
+    model.say("So far");
+    await said("text-end");
+    goOn(model);
+    await answer;
+    const [saved, ...more] = cloud.statuses();
+    const { parts } = saved.messages[1];
+    expect([saved.status, saved.failureReason, more]).toEqual([
+      failureReason ? "failed" : "completed",
+      failureReason,
+      [],
+    ]);
+    expect([parts[1].text, parts.at(-1).data?.errorText]).toEqual(["So far", failureReason]);
+  });
+
+  it("a failure before the first word, in a chat whose last answer was fine", async () => {
+    const { startTurn, cloud } = await startTestServer();
+    const { model, answer } = await startTurn({ messages: [...EARLIER, userSays("Hi")] });
+    model.breakOff(new Error("Too many requests"));
+    expect(await answer).toContain(RATE_LIMITED);
+    expect(cloud.statuses()).toMatchObject([{ status: "failed", failureReason: RATE_LIMITED }]);
+    expect(cloud.statuses()[0].messages[1]).toEqual(EARLIER[1]);
+  });
+
+  it("a chat without a prompt", async () => {
+    const { post, cloud } = await startTestServer();
+    await (await post({ messages: [userSays(" ")] })).text();
+    expect(cloud.statuses()).toMatchObject([
+      { status: "failed", failureReason: expect.stringContaining("no usable prompt") },
+    ]);
+  });
+
+  it("a preparation that fails, after which the same message can be sent again", async () => {
+    const { post, script, cloud, startTurn } = await startTestServer();
+    script.refusesSessions = true;
+    const failureReason =
+      'Failed to create local OpenCode session: missing session id (status=500, error="full")';
+    const response = await post();
+    expect([response.status, await response.json()]).toEqual([
+      500,
+      { error: expect.stringContaining(failureReason) },
+    ]);
+    expect(cloud.statuses()).toMatchObject([{ status: "failed", failureReason }]);
+    await expect
+      .poll(() => cloud.got("RecordAgentFirstTextResponse"))
+      .toMatchObject([
+        { outcome: "failed_before_first_text", failure_kind: "opencode_session_create_failed" },
+      ]);
+    script.refusesSessions = false;
+    await startTurn();
+  });
+
+  it("the status alone, when the cloud refuses the messages", async () => {
+    const { startTurn, cloud, context } = await startTestServer();
+    cloud.refused.add("UpdateAgentStatusAndSaveMessages");
+    const { model, answer } = await startTurn();
+    model.finish();
+    await answer;
+    expect(cloud.got("UpdateAgentStatus")).toEqual([
+      { agentId: context.agentId, status: "completed" },
+    ]);
+  });
+});
+
+it.each([
+  { hadError: false, failureReason: undefined },
+  { hadError: true, failureReason: "User stopped after errors occurred" },
+])("a stop keeps what was said; after an error: $hadError", async ({ hadError, failureReason }) => {
+  const { startTurn, stopTurn, cloud, said, operations } = await startTestServer();
+  const { model, answer } = await startTurn();
+  if (hadError) model.send({ type: "error", error: "Odd" });
+  model.begin("Half a sen");
+  await said("Half");
+  expect([(await stopTurn()).status, (await stopTurn()).status]).toEqual([
+    "stopped",
+    "no_operation",
+  ]);
+  await answer;
+  const [saved] = cloud.statuses();
+  expect([saved.status, saved.failureReason, saved.messages[1].parts[1].text]).toEqual([
+    "stopped",
+    failureReason,
+    "Half a sen",
+  ]);
+  expect(operations.activeStreamCount()).toBe(0);
+});
+
+it("a slow save holds up no word, and the final save comes after it", async () => {
+  const { startTurn, cloud, said, send } = await startTestServer();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
+  const answerSave = cloud.hold("SaveAgentMessages");
+  const { model, answer } = await startTurn();
+  model.say("Early");
+  await said("Early");
+  vi.advanceTimersByTime(30_000);
+  await expect.poll(() => cloud.got("SaveAgentMessages")).toHaveLength(1);
+  model.say("Late");
+  model.finish();
+  expect(await (await send("/stream?turnId=m1")).text()).toContain("Late");
+  expect(cloud.statuses()).toEqual([]);
+  answerSave();
+  await answer;
+  expect([cloud.got("SaveAgentMessages").length, cloud.statuses()[0].status]).toEqual([
+    1,
+    "completed",
+  ]);
+});
+
+it("a chat stays in its session, unless it tries again or the session is gone", async () => {
+  const { startTurn, script, cloud } = await startTestServer();
+  const run = async (fields: object) => {
+    const { model, answer } = await startTurn(fields);
+    model.send({ type: "reasoning-start", id: "r" }, { type: "reasoning-end", id: "r" });
+    model.say("Yes");
+    model.finish();
+    expect(await answer).toMatch(/"halvex":\{"startedAt":\d+,"durationMs":\d+\}/);
+    return model.sessionId;
+  };
+  const sessions = [
+    await run({}),
+    await run({ turnId: "next" }),
+    await run({ trigger: "regenerate-message" }),
+  ];
+  script.sessions.set(sessions[2]!, "/the/work/directory/of/an/earlier/runtime");
+  sessions.push(await run({ turnId: "last" }));
+  expect(sessions.map((id) => sessions.indexOf(id))).toEqual([0, 0, 2, 3]);
+  await expect
+    .poll(() =>
+      cloud
+        .got("RecordAgentFirstTextResponse")
+        .map((event) => `${event.turn_id} ${event.opencode_session_path}`),
+    )
+    .toEqual(["m1 create", "next reuse", "m1 discard_and_create", "last reuse_stale"]);
+});
+
+it("an old chat goes on, in its repository and with its database, and is saved as it came", async () => {
+  const { startTurn, cloud, script, context } = await startTestServer();
+  const folderPath = temporaryFolder();
+  const tool = (state: string, more = {}) => ({
+    type: "dynamic-tool",
+    toolName: "bash",
+    toolCallId: state,
+    state,
+    ...more,
+  });
+  const repository = { type: "repository", id: "r", title: "Repo", metadata: { folderPath } };
+  const messages = [
+    {
+      id: "u1",
+      role: "user",
+      parts: [{ type: "data-context", data: { items: [null, repository] } }],
+      metadata: { a: 1 },
+    },
+    { id: "a1", role: "assistant", parts: [] },
+    userSays("  ", "u2"),
+    {
+      id: "a2",
+      role: "assistant",
+      parts: [
+        {
+          type: "reasoning",
+          text: "Passing thought",
+          providerMetadata: { opencode: { transient: true } },
+        },
+        ...["input-streaming", "input-available", "approval-requested", "output-denied"].map(
+          (state) => tool(state),
+        ),
+        tool("output-available", { output: "ok" }),
+        { type: "data-error", data: { errorText: "It failed" } },
+      ],
+    },
+    userSays("Go on"),
+  ];
+  const localAgentContext = { ...context, analyticalDatabaseId: "db1", flowId: null };
+  const { model, answer } = await startTurn({ messages, localAgentContext });
+  model.finish();
+  await answer;
+  const prompt = JSON.stringify(model.prompt);
+  expect(prompt).toMatch(/Use database config id db1 .*Tool call was not completed.*Go on/);
+  expect(prompt).not.toContain("Passing thought");
+  expect(script.sessions.get(model.sessionId)).toBe(folderPath);
+  expect(cloud.statuses()[0].messages.slice(0, -1)).toEqual(messages);
+});
+
+it("to-dos are shown at once and saved together, beside those from elsewhere", async () => {
+  const { startTurn, script, cloud, said } = await startTestServer();
+  const { model, answer } = await startTurn();
+  await expect.poll(script.subscriptionCount).toBe(1);
+  const update = (sessionID: string, content: string) =>
+    script.emit({
+      type: "todo.updated",
+      properties: { sessionID, todos: [{ content, status: "odd", priority: "odd" }] },
+    });
+  update(model.sessionId, "Draft");
+  update(model.sessionId, "Plan");
+  update("another session", "Not ours");
+  await said("Plan");
+  model.finish();
+  expect((await answer).match(/"data-todos"/g)).toHaveLength(2);
+  await expect
+    .poll(() => cloud.got("SaveAgentTodos"))
+    .toMatchObject([
+      {
+        todos: [
+          { id: "old-agent" },
+          { id: "opencode-0", content: "Plan", status: "pending", priority: "medium" },
+        ],
+      },
+    ]);
+  expect(script.subscriptionCount()).toBe(0);
+});

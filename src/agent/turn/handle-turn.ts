@@ -1,0 +1,157 @@
+/**
+ * Takes the posts of turns. The work on a post is a promise that nobody can cancel, so a turn runs once and
+ * is saved, whenever its caller leaves.
+ */
+import { addAbortListener, setMaxListeners } from "node:events";
+import { Data } from "effect";
+import { errorMessage } from "../../base/error-cause.ts";
+import { within } from "../../base/time-limit.ts";
+import type { LocalAgentServerState, LocalAgentStreamRequest } from "../records.ts";
+import { parseAgentId } from "../runtimes/agent-id.ts";
+import { selectRuntimeMode } from "../runtimes/keys.ts";
+import { saveEndOfTurn, type TurnStatus } from "./cloud-saves.ts";
+import { INTERRUPTED_BY_QUIT, LocalAgentQuitError } from "./failures.ts";
+import { prepareTurn } from "./prepare.ts";
+import {
+  contextOfRequest,
+  decodeStreamRequest,
+  existingDirectory,
+  REGENERATE,
+  repositoryFolderFromMessages,
+  resolveStreamId,
+} from "./request.ts";
+import { runTurn } from "./run-turn.ts";
+import { createSetupTimings } from "./setup-timings.ts";
+import {
+  dropEmptyStreamEntry,
+  getOrCreateStreamEntry,
+  readEntry,
+  serveLocalStream,
+} from "./stream-store.ts";
+import { logCheckpoint, type ReceivedTurn, type TurnRuntimes } from "./turn.ts";
+
+/** A turn failed before it had an answer. The cloud has been told. */
+export class HandleStreamError extends Data.TaggedError("HandleStreamError")<{
+  readonly cause: unknown;
+}> {}
+
+const MAX_REASON_LENGTH = 500;
+
+export function createTurnHandler(runtimes: TurnRuntimes) {
+  const { state } = runtimes;
+  const quit = new AbortController();
+  setMaxListeners(0, quit.signal); // one for each turn
+  const unfinished = new Set<Promise<unknown>>();
+
+  function tracked<T>(work: Promise<T>): Promise<T> {
+    const forget = () => unfinished.delete(work);
+    unfinished.add(work);
+    work.then(forget, forget);
+    return work;
+  }
+
+  async function answer(body: unknown): Promise<ReadableStream<Uint8Array>> {
+    const receivedAt = Date.now();
+    const request = decodeStreamRequest(body);
+    const streamId = resolveStreamId(request);
+    logTraceContext(request, streamId);
+    const known = knownAnswer(state, request, streamId);
+    if (known !== undefined) return known;
+
+    const entry = getOrCreateStreamEntry(state, streamId);
+    const context = request.localAgentContext;
+    const setupTimings = createSetupTimings();
+    try {
+      const turn = { state, request, context, streamId, entry, receivedAt, setupTimings };
+      const { saved, ended } = await start(turn);
+      void tracked(ended);
+      return readEntry(entry, saved);
+    } catch (error) {
+      dropEmptyStreamEntry(state, streamId);
+      throw error;
+    }
+  }
+
+  async function start(turn: ReceivedTurn) {
+    const { context, request } = turn;
+    parseAgentId(context.agentId);
+    const folder = await existingDirectory(repositoryFolderFromMessages(request.messages));
+    const runtime = await unlessAborted(quit.signal, () =>
+      runtimes.runPromise(runtimes.ensureLocal(context, folder, selectRuntimeMode())),
+    );
+    try {
+      logCheckpoint(turn, "runtime-ready");
+      const prepared = await unlessAborted(quit.signal, () =>
+        prepareTurn({ ...turn, runtime, folder, cwd: folder ?? runtime.workDir }, runtimes),
+      );
+      return runTurn(prepared, quit.signal);
+    } finally {
+      // In the tick in which the turn begins to count as streaming, so nobody sees the runtime idle.
+      runtime.preparingTurns -= 1;
+    }
+  }
+
+  return {
+    /** The answer of a new turn, or of the one that has this stream id. Rejects with `HandleStreamError`. */
+    handleStream: (body: unknown) =>
+      tracked(answer(body).catch((cause: unknown) => preStreamFailure(body, cause))),
+
+    /** Ends all turns, now and later, as interrupted by a quit, and waits this long for their last saves. */
+    async interruptTurns(timeoutMs: number): Promise<void> {
+      quit.abort(new LocalAgentQuitError());
+      await within(timeoutMs, Promise.allSettled(unfinished)).catch(() => {});
+    },
+  };
+}
+
+function knownAnswer(
+  state: LocalAgentServerState,
+  { trigger }: LocalAgentStreamRequest,
+  streamId: string,
+): ReadableStream<Uint8Array> | undefined {
+  const entry = state.localStreamStore.get(streamId);
+  if (entry === undefined) return undefined;
+  if (entry.isComplete && trigger === REGENERATE) {
+    console.log("[LocalAgentServer] Clearing completed stream for regenerate", streamId);
+    state.localStreamStore.delete(streamId);
+    return undefined;
+  }
+  const what = entry.isComplete ? "Replaying completed" : "Reconnecting to active";
+  console.log(`[LocalAgentServer] ${what} stream via POST`, streamId);
+  return serveLocalStream(entry, streamId);
+}
+
+async function preStreamFailure(body: unknown, cause: unknown): Promise<never> {
+  const context = contextOfRequest(body);
+  const status: TurnStatus =
+    cause instanceof LocalAgentQuitError
+      ? INTERRUPTED_BY_QUIT
+      : { status: "failed", failureReason: errorMessage(cause).slice(0, MAX_REASON_LENGTH) };
+  if (context !== undefined) {
+    await saveEndOfTurn(context, status).catch((error: unknown) => {
+      const message = errorMessage(error);
+      console.error("[LocalAgentServer] Failed to mark agent failed on stream error:", message);
+    });
+  }
+  throw new HandleStreamError({ cause });
+}
+
+function logTraceContext({ localAgentContext }: LocalAgentStreamRequest, streamId: string): void {
+  const { agentId, flowId, traceparent } = localAgentContext;
+  console.log("[LocalAgentServer] Local stream trace context", {
+    agentId,
+    turnId: streamId,
+    streamId,
+    flowId: flowId ?? null,
+    hasTraceparent: Boolean(traceparent),
+    traceId: traceparent?.split("-")[1] ?? null,
+  });
+}
+
+/** Stops waiting at the abort. The work itself goes on. */
+async function unlessAborted<T>(signal: AbortSignal, work: () => Promise<T>): Promise<T> {
+  signal.throwIfAborted();
+  const aborted = Promise.withResolvers<never>();
+  using _listener = addAbortListener(signal, () => aborted.reject(signal.reason));
+  return await Promise.race([work(), aborted.promise]);
+}

@@ -1,0 +1,62 @@
+/** A prepared turn from its first word to its last save. Meanwhile a stop, a quit and a question find it. */
+import { addAbortListener } from "node:events";
+import type { ActiveStreamOperation } from "../records.ts";
+import { bindSessionToRuntime } from "../runtimes/state.ts";
+import type { TurnOutcome } from "./failures.ts";
+import { saveFinishedTurn, startPeriodicSaves } from "./finish.ts";
+import { rememberSession } from "./session.ts";
+import { streamAnswer } from "./stream-answer.ts";
+import { completeStreamEntry, purgeCompletedStreams } from "./stream-store.ts";
+import { logCheckpoint, type PreparedTurn } from "./turn.ts";
+
+const SESSION_POLL_MS = 50;
+
+/** Neither promise fails. */
+export interface RunningTurn {
+  /** The final status has been sent. */
+  readonly saved: Promise<void>;
+  /** So have the last to-dos and sub-agents. */
+  readonly ended: Promise<unknown>;
+}
+
+export function runTurn(turn: PreparedTurn, quit: AbortSignal): RunningTurn {
+  const { state, runtime, model, context, streamId, entry } = turn;
+  const count = turn.modelMessages.length;
+  console.log(`[LocalAgentServer] Starting stream with ${count} messages`, { streamId });
+
+  const outcome: TurnOutcome = {};
+  const abortController = new AbortController();
+  const quitListener = addAbortListener(quit, () => abortController.abort(quit.reason));
+  const operation: ActiveStreamOperation = {
+    abortController,
+    context,
+    getCapturedMessages: () => outcome.messages,
+    beginTerminalSave: startPeriodicSaves(turn, outcome),
+  };
+  runtime.activeStreams += 1;
+  runtime.activeOperations.set(streamId, operation);
+  // Answers to the agent's questions name the session, which may get its id only while the turn runs.
+  const bindSession = () => bindSessionToRuntime(state, runtime, model.getSessionId());
+  const sessionPoll = setInterval(bindSession, SESSION_POLL_MS);
+  bindSession();
+
+  const { written, reported } = streamAnswer(turn, abortController.signal, outcome);
+  const saved = written.then(async () => {
+    logCheckpoint(turn, "response-bridge-finalizing");
+    clearInterval(sessionPoll);
+    quitListener[Symbol.dispose]();
+    rememberSession(turn);
+    completeStreamEntry(entry);
+    purgeCompletedStreams(state);
+
+    await operation.beginTerminalSave();
+    await saveFinishedTurn(turn, outcome);
+
+    // "Try again" can have started another turn under this id meanwhile.
+    if (runtime.activeOperations.get(streamId) === operation)
+      runtime.activeOperations.delete(streamId);
+    runtime.activeStreams -= 1;
+    console.log("[LocalAgentServer] Stream response complete", { streamId });
+  });
+  return { saved, ended: Promise.all([saved, reported]) };
+}

@@ -1,0 +1,115 @@
+import { expect, it, vi } from "vitest";
+import { startTestServer, SUB_AGENT_ID } from "../../server/testing/test-server.ts";
+import { parseTaskToolOutput } from "./opencode-messages.ts";
+
+const TASK = { description: " Count ", prompt: "Count the orders" };
+const OUTPUT =
+  '<task id="ses_child" state="completed">\n<task_result>\n---\n## 42 orders\n</task_result>\n</task>';
+
+const work = (text: string) => [
+  {
+    info: { id: "second", role: "assistant", time: { created: 20 } },
+    parts: [
+      {
+        type: "tool",
+        callID: "c",
+        tool: "bash",
+        state: { status: "error", input: {}, error: "No such file" },
+      },
+      { type: "patch" },
+      { type: "text", text },
+    ],
+  },
+  {
+    info: { id: "first", role: "user", time: { created: 10 } },
+    parts: [{ type: "text", text: TASK.prompt }],
+  },
+];
+const saved = (text: string) => [
+  { id: "first" },
+  { parts: [{ state: "output-error", errorText: "No such file" }, { text }] },
+];
+
+it("a sub-agent is followed while it works, and ends with its whole work once the cloud answers again", async () => {
+  const { startTurn, script, cloud, said, log } = await startTestServer();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
+  const { model, answer } = await startTurn();
+  const giveResult = model.callTool("t1", "task", TASK);
+  await said(`"prompt":"Count the orders","subAgentId":"${SUB_AGENT_ID}"`);
+
+  const answerSave = cloud.hold("SaveAgentMessages");
+  cloud.refused.add("FinalizeMirroredSubAgent");
+  script.childMessages.set("ses_child", work("4"));
+  vi.advanceTimersByTime(2_000);
+  await expect
+    .poll(() => cloud.got("SaveAgentMessages"))
+    .toMatchObject([{ agentId: SUB_AGENT_ID, messages: saved("4") }]);
+
+  script.childMessages.set("ses_child", work("42 orders"));
+  giveResult(OUTPUT);
+  model.say("Not held up");
+  await said("Not held up");
+  answerSave();
+  await expect.poll(log).toContain("failed to finalize mirrored subagent");
+  cloud.refused.clear();
+  model.finish();
+
+  expect(await answer).toContain('"status":"completed","taskId":"ses_child","summary":"42 orders"');
+  await expect.poll(log).toContain("finalized mirrored subagent");
+  expect(cloud.got("FinalizeMirroredSubAgent").at(-1)).toMatchObject({
+    status: "completed",
+    opencodeSessionId: "ses_child",
+    taskToolCallId: "t1",
+    messages: saved("42 orders"),
+  });
+});
+
+it("a task takes over the agent of the subtask before it, and fails with it", async () => {
+  const { startTurn, cloud } = await startTestServer();
+  const { model } = await startTurn();
+  model.callTool("s1", "opencode_subtask", TASK)("running");
+  model.callTool("t1", "task", TASK)("It broke", true);
+  await expect
+    .poll(() => cloud.got("FinalizeMirroredSubAgent"))
+    .toMatchObject([{ status: "failed", failureReason: "It broke", taskToolCallId: "t1" }]);
+  expect(cloud.got("CreateMirroredSubAgent")).toEqual([
+    {
+      title: "Count",
+      prompt: TASK.prompt,
+      parentSessionId: model.sessionId,
+      subtaskToolCallId: "s1",
+    },
+  ]);
+});
+
+it("a cloud that cannot create it is asked twice, and the answer goes on", async () => {
+  const { startTurn, cloud } = await startTestServer();
+  cloud.refused.add("CreateMirroredSubAgent");
+  const { model, answer } = await startTurn();
+  model.callTool("t1", "task", TASK)(OUTPUT);
+  model.finish();
+  expect(await answer).toContain("42 orders");
+  expect([cloud.got("CreateMirroredSubAgent").length, cloud.statuses()[0].status]).toEqual([
+    2,
+    "completed",
+  ]);
+});
+
+it("a stop does not wait for its creation, and closes it when that comes", async () => {
+  const { startTurn, cloud, stopTurn } = await startTestServer();
+  const create = cloud.hold("CreateMirroredSubAgent");
+  const { model, answer } = await startTurn();
+  model.callTool("t1", "task", TASK);
+  await expect.poll(() => cloud.got("CreateMirroredSubAgent")).toHaveLength(1);
+  await stopTurn();
+  await answer;
+  create();
+  await expect
+    .poll(() => cloud.got("FinalizeMirroredSubAgent"))
+    .toMatchObject([{ status: "stopped" }]);
+});
+
+it("the older form of a task's output names its session too", () => {
+  const output = "task_id: ses_42 (to resume)\n<task_result>\n---\n</task_result>";
+  expect(parseTaskToolOutput(output)).toEqual({ taskId: "ses_42", rawOutput: output });
+});
