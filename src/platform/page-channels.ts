@@ -1,15 +1,29 @@
 /** The channels on which pages call the main process, for all pages together. */
-import { errorMessage } from "./../base/error-cause.ts";
-import type { PageChannels, Sender } from "./desktop.ts";
+import { errorMessage } from "../base/error-cause.ts";
+import type { PageChannels, Sender, Stop } from "./desktop.ts";
 import { Listeners } from "./listeners.ts";
-import type { Letter, PageLink } from "./chromium/page-link.ts";
 
 type Answer = (sender: Sender, ...values: unknown[]) => unknown;
 
+export type LetterHead = readonly [kind: string, ...unknown[]];
+/** What a page's document sends to the main process. */
+export interface Letter {
+  readonly head: readonly unknown[];
+  readonly values: readonly unknown[];
+  /** Lost when the document that wrote the letter is gone. */
+  readonly reply: (head: LetterHead, values: readonly unknown[]) => void;
+}
+export interface Letters {
+  on(kind: string, listener: (letter: Letter) => void): Stop;
+}
+
 export interface PageCalls extends PageChannels {
   /** `sender` answers from the browser's own records, never from what the page says. */
-  serve(link: Pick<PageLink, "on">, sender: () => Sender): void;
+  serve(link: Letters, sender: () => Sender): void;
 }
+
+/** A failure can repeat its payload, which has any size. */
+const LONGEST_FAILURE = 65_536;
 
 export function createPageChannels(): PageCalls {
   const handlers = new Map<string, Answer>();
@@ -22,7 +36,7 @@ export function createPageChannels(): PageCalls {
       if (!answer) throw new Error(`Nothing answers on the channel "${channel}"`);
       reply(["answer", call], [await answer(sender, ...values)]);
     } catch (error) {
-      reply(["failure", call], [errorMessage(error)]);
+      reply(["failure", call], [errorMessage(error).slice(0, LONGEST_FAILURE)]);
     }
   };
 

@@ -1,6 +1,6 @@
 /**
- * Carries ports over the message channel between two processes. A port stays where it was made;
- * the other process gets one of its own, and both are joined under a number. All other messages
+ * Carries ports over the message channel to a helper or a page. A port stays where it was made;
+ * the other side gets one of its own, and both are joined under a number. All other messages
  * cross the channel unchanged, so a helper can also be driven by a plain `fork`.
  */
 import type { Port } from "./desktop.ts";
@@ -8,6 +8,11 @@ import type { Port } from "./desktop.ts";
 /** Marks the letters of this file. No message of the application has a member of this name. */
 const PORT = "port:number";
 
+export interface PortLetter {
+  readonly [PORT]: number;
+  readonly value?: unknown;
+  readonly isClosed?: boolean;
+}
 export interface Handover {
   readonly "port:handover": readonly number[];
   readonly data: unknown;
@@ -16,10 +21,10 @@ export const isHandover = (message: unknown): message is Handover =>
   typeof message === "object" && message !== null && "port:handover" in message;
 
 export class PortRelay {
-  readonly #send: (letter: unknown) => void;
+  readonly #send: (letter: PortLetter) => void;
   readonly #ports = new Map<unknown, Port>();
 
-  constructor(send: (letter: unknown) => void) {
+  constructor(send: (letter: PortLetter) => void) {
     this.#send = send;
   }
 
@@ -36,7 +41,7 @@ export class PortRelay {
   /** Answers whether the message was for a port. */
   receive(message: unknown): boolean {
     if (typeof message !== "object" || message === null || !(PORT in message)) return false;
-    const letter = message as { [PORT]: unknown; value?: unknown; isClosed?: boolean };
+    const letter = message as PortLetter;
     const port = this.#ports.get(letter[PORT]);
     if (letter.isClosed === true) {
       this.#ports.delete(letter[PORT]);
@@ -47,7 +52,7 @@ export class PortRelay {
     return true;
   }
 
-  /** For the end of the channel. */
+  /** For the end of the other side. */
   closeAll(): void {
     for (const port of this.#ports.values()) port.close();
     this.#ports.clear();

@@ -121,6 +121,10 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
     }
   });
 
+  page.on("frameBlocked", ({ url }) => {
+    console.warn("[security] blocked frame navigation", summarizeUrlForLog(url));
+  });
+
   page.on("processGone", ({ reason, exitCode }) => {
     const currentUrl = summarizeUrlForLog(page.url);
     console.error("[renderer] process gone", { reason, exitCode, currentUrl });

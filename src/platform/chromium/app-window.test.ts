@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { AppWindow } from "../desktop.ts";
 import { openOwnWindow } from "./own-window.ts";
-import { next, openTestWindows, runInPage } from "./test-window.ts";
+import { click, next, openTestWindows, press, runInPage } from "./test-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 beforeAll(async () => {
@@ -61,20 +61,18 @@ it("reports the console as the page wrote it, and keeps the browser's own keys a
   expect(await written).toMatchObject({ level: "warning", message });
 
   const pressed = new Promise<string>((resolve) => void test.windows.onKeys(resolve));
-  const prevented = await runInPage(
-    window,
-    `const press = (init) => !dispatchEvent(new KeyboardEvent("keydown", { cancelable: true, ...init }));
-     return [press({ ctrlKey: true, shiftKey: true, key: "N", keyCode: 78 }), press({ ctrlKey: true, key: "c", keyCode: 67 })]`,
-  );
-  expect(prevented).toEqual([true, false]);
-  expect(await pressed).toBe("CommandOrControl+Shift+N");
-
-  const menu = next(window.page, "contextMenu");
   await runInPage(
     window,
-    `field.select();
-     field.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, composed: true, cancelable: true }))`,
+    "pressed = []; onkeydown = (event) => pressed.push(event); field.select()",
   );
+  await press(window, "P");
+  await press(window, "C");
+  const prevented = await runInPage(window, "return pressed.map((key) => key.defaultPrevented)");
+  expect(prevented).toEqual([true, false]);
+  expect(await pressed).toBe("CommandOrControl+P");
+
+  const menu = next(window.page, "contextMenu");
+  await click(window, [18, 18], "right");
   expect(await menu).toMatchObject({
     isEditable: true,
     selectedText: "text",

@@ -8,7 +8,7 @@ import { createBrowser } from "./browser.ts";
 import { createDialogs } from "./dialogs.ts";
 import { startHelper } from "./helper-process.ts";
 import { createMenus } from "./menus.ts";
-import { showNotification } from "./notifications.ts";
+import { createNotifications } from "./notifications.ts";
 import { openExternally } from "./open-externally.ts";
 import { createPageChannels } from "../page-channels.ts";
 import { createSecretStorage } from "./secret-storage.ts";
@@ -59,6 +59,7 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       webSession,
       windows,
       dialogs: createDialogs(browser),
+      showNotification: createNotifications(browser, windows),
       menus: createMenus(windows, () => app.quit()),
     };
   };
@@ -90,7 +91,7 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
     createPortPair,
     startHelper,
     openExternally,
-    showNotification: (notice) => showNotification(ui().windows, notice),
+    showNotification: (notice) => ui().showNotification(notice),
     setBadgeCount: () => false,
     registerShortcut: (keys, run) =>
       ui().windows.onKeys((pressed) => {

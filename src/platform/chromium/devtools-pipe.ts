@@ -38,6 +38,11 @@ interface Waiting {
   readonly reject: (error: Error) => void;
 }
 
+/** The browser ends at a message of 100 MiB. */
+const MOST_BYTES_OUT = 96 * 2 ** 20;
+/** Below the longest string, and above a page's longest letter with each character escaped. */
+const MOST_BYTES_IN = 400 * 2 ** 20;
+
 /** Answers the session of the browser as a whole. */
 export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): DevToolsSession {
   const waiting = new Map<number, Waiting>();
@@ -51,8 +56,12 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
       new Promise((resolve, reject) => {
         if (hasEnded) return reject(new Error(`${command}: the browser has ended`));
         const id = ++lastId;
+        const message = Buffer.from(
+          `${JSON.stringify({ id, method: command, params, sessionId })}\0`,
+        );
+        if (message.length > MOST_BYTES_OUT) return reject(new Error(`${command}: too large`));
         waiting.set(id, { command, sessionId, resolve, reject });
-        toBrowser.write(`${JSON.stringify({ id, method: command, params, sessionId })}\0`);
+        toBrowser.write(message);
       });
     const session: DevToolsSession = {
       send,
@@ -92,17 +101,32 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
     else call?.resolve(result as never);
   };
 
+  /** An event is lost; an answer fails its call. */
+  const drop = (beginning: string) => {
+    const id = /^\{"id":(\d+)/.exec(beginning)?.[1];
+    if (id !== undefined) return receive({ id: Number(id), error: { message: "too large" } });
+    const event = /^\{"method":"([\w.]+)"/.exec(beginning)?.[1];
+    console.warn("[renderer] an oversized event of the browser was dropped:", event);
+  };
+
   let pieces: Buffer[] = []; // of a message that has not ended yet, joined once
+  let size = 0;
+  const gather = (piece: Buffer) => {
+    size += piece.length;
+    if (size <= MOST_BYTES_IN) pieces.push(piece);
+    else pieces = [Buffer.concat(pieces, 100)];
+  };
   fromBrowser.on("data", (chunk: Buffer) => {
     let start = 0;
     for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-      pieces.push(chunk.subarray(start, end));
+      gather(chunk.subarray(start, end));
       const text = Buffer.concat(pieces).toString();
-      pieces = [];
-      start = end + 1;
-      receive(JSON.parse(text) as Message);
+      const isWhole = size <= MOST_BYTES_IN;
+      [pieces, size, start] = [[], 0, end + 1];
+      if (isWhole) receive(JSON.parse(text) as Message);
+      else drop(text);
     }
-    if (start < chunk.length) pieces.push(chunk.subarray(start));
+    if (start < chunk.length) gather(chunk.subarray(start));
   });
   const end = () => {
     hasEnded = true;

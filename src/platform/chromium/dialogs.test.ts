@@ -38,7 +38,7 @@ describe("dialogs in the browser", () => {
     return { dialog: dialog.promise, browser: { ...test.browser, openWindow } };
   };
   const runInDialog = async ({ devTools }: BrowserWindow, script: string) => {
-    const isThere = `!!document.querySelector("button")`;
+    const isThere = `document.readyState === "complete" && document.activeElement.localName === "button"`;
     const evaluate = (expression: string) => devTools.send("Runtime.evaluate", { expression });
     await expect.poll(async () => (await evaluate(isThere)).result.value).toBe(true);
     devTools.tell("Runtime.evaluate", { expression: script });

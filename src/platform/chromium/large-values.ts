@@ -1,6 +1,7 @@
 /**
  * The quick road for large bytes to one page: the protocol carries only text, so the page fetches
- * them from a server on this machine, at an address that nobody else can guess and that works once.
+ * them from a server on this machine, at an address that nobody else can guess. A transfer can break
+ * off, so the bytes stay until the page says that it has them.
  */
 import { randomUUID } from "node:crypto";
 import { createServer } from "node:http";
@@ -9,8 +10,8 @@ import type { AddressInfo } from "node:net";
 export interface LargeValues {
   /** Nothing can be offered before. */
   readonly listening: Promise<void>;
-  offer(bytes: Uint8Array): { readonly url: string };
-  /** Answers the bytes when the page could not fetch them. */
+  offer(bytes: Uint8Array): { readonly url: string; readonly length: number };
+  /** Answers the bytes, for a page that could not fetch them. */
   withdraw(url: string): Uint8Array | undefined;
   withdrawAll(): void;
   close(): void;
@@ -24,7 +25,7 @@ export function serveLargeValues(): LargeValues {
     if (!bytes) return response.writeHead(404).end();
     const headers = { "access-control-allow-origin": "*", "cache-control": "no-store" };
     response.writeHead(200, { ...headers, "content-length": bytes.length });
-    return response.end(bytes, () => offered.delete(path));
+    return response.end(bytes);
   });
   server.unref();
   let origin = "";
@@ -39,7 +40,7 @@ export function serveLargeValues(): LargeValues {
     offer: (bytes) => {
       const path = `/${randomUUID()}`;
       offered.set(path, bytes.slice()); // the sender may write into them again
-      return { url: origin + path };
+      return { url: origin + path, length: bytes.length };
     },
     withdraw: (url) => {
       const path = url.slice(origin.length);

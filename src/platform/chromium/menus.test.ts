@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { MenuItem } from "../desktop.ts";
 import type { ChromiumWindow } from "./app-window.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
 import { createMenus } from "./menus.ts";
-import { showNotification } from "./notifications.ts";
-import { openTestWindows, runInPage } from "./test-window.ts";
+import { createNotifications } from "./notifications.ts";
+import { click, openTestWindows, press, runInPage } from "./test-window.ts";
 
 describe("menus and notifications", () => {
   let test: Awaited<ReturnType<typeof openTestWindows>>;
@@ -17,13 +18,6 @@ describe("menus and notifications", () => {
   });
   afterAll(() => test.close());
 
-  /** Clicks where a person would see the place. */
-  const click = async (x: number, y: number, button: "left" | "right" = "left") => {
-    const devTools = await window.page.devTools;
-    for (const type of ["mousePressed", "mouseReleased"] as const) {
-      await devTools.send("Input.dispatchMouseEvent", { type, x, y, button, clickCount: 1 });
-    }
-  };
   const FIRST_ITEM = { x: 30, y: 15 }; // from the corner of the menu
 
   it("runs editing commands from a context menu that the page cannot see", async () => {
@@ -42,12 +36,12 @@ describe("menus and notifications", () => {
       ["undo", "some text"],
     ] as const) {
       const opened = pop([{ role }]);
-      await click(50, 18, "right");
+      await click(window, [50, 18], "right");
       expect(await opened).toBe(true);
       await expect
         .poll(() => runInPage(window, `return document.documentElement.lastChild.localName`))
         .toBe("div");
-      await click(50 + FIRST_ITEM.x, 18 + FIRST_ITEM.y);
+      await click(window, [50 + FIRST_ITEM.x, 18 + FIRST_ITEM.y]);
       await expect
         .poll(() => runInPage(window, `return document.querySelector("input").value`))
         .toBe(value);
@@ -60,43 +54,33 @@ describe("menus and notifications", () => {
   it("quits by the key of the application menu, when that has the role", async () => {
     let quits = 0;
     const menus = createMenus(test.windows, () => quits++);
-    const press = async () => {
-      const key = { key: "q", windowsVirtualKeyCode: 81, modifiers: 2 };
-      const devTools = await window.page.devTools;
-      await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
-      await devTools.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
-    };
-    await press();
+    await press(window, "Q");
     menus.setApplicationMenu([{ label: "File", items: [{ role: "quit" }] }]);
-    await press();
+    await press(window, "Q");
     await expect.poll(() => quits).toBe(1);
   });
 
-  it("reports a click on a notification", async () => {
-    await window.page.runInBridgeWorld(() => {
-      const shown: Notification[] = [];
-      const { Notification: original } = globalThis;
-      Object.assign(globalThis, {
-        shown,
-        Notification: function (title: string, options: NotificationOptions) {
-          const notice = new original(title, options);
-          shown.push(notice);
-          return notice;
-        },
-      });
+  it("reports a click on a notification, also after the page has gone elsewhere", async () => {
+    const showNotification = createNotifications(test.browser, test.windows);
+    const all = await test.browser.start();
+    const hidden = await new Promise<DevToolsSession>((resolve) => {
+      all.on("Target.attachedToTarget", ({ sessionId }) => resolve(all.attached(sessionId)));
+      showNotification({ title: "First", body: "", onClick() {} });
     });
+    const evaluate = async (expression: string): Promise<unknown> =>
+      (await hidden.send("Runtime.evaluate", { expression })).result.value;
+    await expect.poll(() => evaluate("location.hash")).toBe("#notifications");
+    await evaluate(`Notification = class extends Notification {
+      constructor(...values) { super(...values); window.shown = this; }
+    }`);
+
     const clicked = new Promise<void>((onClick) => {
-      showNotification(test.windows, { title: "Done", body: "The answer is there", onClick });
+      showNotification({ title: "Done", body: "The answer is there", onClick });
     });
-    await expect
-      .poll(() =>
-        window.page.runInBridgeWorld(() => {
-          const [notice] = (globalThis as unknown as { shown: Notification[] }).shown;
-          notice?.dispatchEvent(new Event("click"));
-          return notice && [notice.title, notice.body];
-        }),
-      )
-      .toEqual(["Done", "The answer is there"]);
+    const shown = "window.shown && [shown.title, shown.body, Notification.permission].join()";
+    await expect.poll(() => evaluate(shown)).toBe("Done,The answer is there,granted");
+    await window.page.load(`${test.otherSite}/elsewhere`);
+    await evaluate(`shown.dispatchEvent(new Event("click"))`);
     await clicked;
   });
 });

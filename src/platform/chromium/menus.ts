@@ -37,12 +37,14 @@ export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
     return devTools.send("Input.dispatchKeyEvent", { type: "keyUp" });
   };
   const popUp = async (items: readonly MenuItem[], window: ChromiumWindow) => {
-    const { screenX, screenY } = window.page.menuPlace;
-    const role = await window.page.runInBridgeWorld(
+    const { page } = window;
+    const { cssVisualViewport } = await (await page.devTools).send("Page.getLayoutMetrics");
+    const { zoom = 1 } = cssVisualViewport;
+    const role = await page.runInBridgeWorld(
       drawMenu,
       items.flatMap(toDrawn),
-      screenX,
-      screenY,
+      page.menuPlace,
+      zoom,
     );
     if (role !== null) await run(role, window);
   };

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { ChromiumWindow } from "./app-window.ts";
-import { next, openTestWindows, runInPage } from "./test-window.ts";
+import { click, next, openTestWindows, runInPage } from "./test-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 let window: ChromiumWindow;
@@ -12,13 +12,11 @@ beforeAll(async () => {
   });
   test.answer(
     "/start",
-    `<a id=link href=/target>a</a>
+    `<a id=link href=/target style="position: fixed; left: 0; top: 0; padding: 20px">a</a>
      <a id=blank href=/target target=_blank>b</a>
      <form id=form action=/target></form>
-     <form id=windowForm action=/target target=_blank></form>
-     <iframe id=foreign src="${test.otherSite}/foreign"></iframe>`,
+     <form id=windowForm action=/target target=_blank></form>`,
   );
-  test.answer("/foreign", `<script>onmessage = () => open("${test.site}/target")</script>`);
 });
 afterAll(() => test.close());
 beforeEach(async () => {
@@ -67,7 +65,6 @@ describe("a page that wants to go elsewhere", () => {
 
   it("gets its documents from the server, whatever a service worker would say", async () => {
     test.answer("/worker.js", (_request, response) => {
-      response.setHeader("content-type", "text/javascript");
       response.end(`onfetch = (event) => event.respondWith(new Response("from the worker"))`);
     });
     await runInPage(
@@ -93,18 +90,19 @@ describe("a page that wants to go elsewhere", () => {
   });
 });
 
-describe("a new window", () => {
-  const click = (init: string) => `link.dispatchEvent(new MouseEvent("click", ${init}))`;
+describe("a new window of a page whose headers are not rewritten", () => {
   it.each([
     "window.open('/target')",
     "blank.click()",
-    click("{ bubbles: true, cancelable: true, ctrlKey: true }"),
+    "a click with Shift",
+    "a click with the middle button",
     "windowForm.submit()",
-    "foreign.contentWindow.postMessage('open', '*')",
     "const frame = document.body.appendChild(document.createElement('iframe')); frame.contentWindow.open('/target')",
   ])("never opens, and the application learns its address: %s", async (script) => {
     const asked = next(window.page, "newWindow");
-    await runInPage(window, script);
+    if (script.endsWith("Shift")) await click(window, [10, 10], "left", 8);
+    else if (script.endsWith("button")) await click(window, [10, 10], "middle");
+    else await runInPage(window, script);
     expect((await asked).url.replace("?", "")).toBe(`${test.site}/target`);
     const browser = await test.browser.start();
     const pages = async () => {

@@ -1,17 +1,58 @@
-/** Notifications of the system, shown by the page in the application's name. */
+/**
+ * Notifications of the system. One hears of its click only while the document that showed it lives, so
+ * they are shown by a hidden page that never goes anywhere. It ends with the browser.
+ */
 import type { Desktop } from "../desktop.ts";
 import type { ChromiumWindows } from "./app-window.ts";
+import { bypassServiceWorkers, type Browser } from "./browser.ts";
+import { callText } from "./call-text.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
 
-type Notice = Parameters<Desktop["showNotification"]>[0];
+/** The function shows nothing without a window. */
+export function createNotifications(
+  browser: Browser,
+  windows: ChromiumWindows,
+): Desktop["showNotification"] {
+  const hiddenPages = new WeakMap<DevToolsSession, Promise<DevToolsSession>>(); // by browser
+  const show = async (pageUrl: string, title: string, body: string) => {
+    const all = await browser.start();
+    const opening = hiddenPages.get(all) ?? openHiddenPage(all, pageUrl);
+    hiddenPages.set(all, opening);
+    try {
+      const expression = callText(showInPage, title, body);
+      const page = await opening;
+      const { result } = await page.send("Runtime.evaluate", { expression, awaitPromise: true });
+      return result.value === true;
+    } catch {
+      hiddenPages.delete(all); // it has gone, and its notices with it
+      return false;
+    }
+  };
+  return ({ title, body, onClick }) => {
+    const [window] = windows.all;
+    if (window === undefined) return;
+    show(window.page.url, title, body).then(
+      (wasClicked) => wasClicked && onClick(),
+      () => {}, // without a browser there is no window either
+    );
+  };
+}
 
-/** Shows nothing without a window. */
-export function showNotification(windows: ChromiumWindows, { title, body, onClick }: Notice): void {
-  windows.all[0]?.page.runInBridgeWorld(showInPage, title, body).then(
-    (wasClicked) => {
-      if (wasClicked) onClick();
-    },
-    () => {}, // the page has gone, and its notice with it
-  );
+/** The system names the origin in a notice, so it is that of the page. No request leaves for it. */
+async function openHiddenPage(all: DevToolsSession, pageUrl: string): Promise<DevToolsSession> {
+  const hidden = { url: "about:blank", hidden: true, background: true };
+  const { targetId } = await all.send("Target.createTarget", hidden);
+  const { sessionId } = await all.send("Target.attachToTarget", { targetId, flatten: true });
+  const page = all.attached(sessionId);
+  page.on("Fetch.requestPaused", ({ requestId }) => {
+    const responseHeaders = [{ name: "Content-Type", value: "text/plain" }];
+    page.tell("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders, body: "" });
+  });
+  bypassServiceWorkers(page);
+  await page.send("Fetch.enable", {});
+  const origin = /^https?:/.test(pageUrl) ? new URL(pageUrl).origin : "http://localhost";
+  await page.send("Page.navigate", { url: `${origin}/#notifications` });
+  return page;
 }
 
 /** Travels to the window as text. The pending answer keeps the notice until it is clicked or closed. */

@@ -5,10 +5,15 @@ import type { DevToolsSession } from "./devtools-pipe.ts";
 
 type ConsoleMessage = PageEvents["console"];
 
+/** Of a line, which goes on into the log. */
+const LONGEST = 65_536;
+
 export async function watchConsole(
   devTools: DevToolsSession,
-  report: (message: ConsoleMessage) => void,
+  listener: (message: ConsoleMessage) => void,
 ): Promise<void> {
+  const report = ({ message, source, ...rest }: ConsoleMessage) =>
+    listener({ ...rest, message: message.slice(0, LONGEST), source: source.slice(0, LONGEST) });
   /** The browser keeps every object of a message for us until then. */
   const release = () => devTools.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
   devTools.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {

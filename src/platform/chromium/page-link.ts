@@ -4,8 +4,10 @@
  * the browser, never from the letter.
  */
 import { randomUUID } from "node:crypto";
-import type { Stop } from "../desktop.ts";
+import type { Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
+import type { Letter, LetterHead, Letters } from "../page-channels.ts";
+import { PortRelay } from "../port-relay.ts";
 import type { BrowserWindow } from "./browser.ts";
 import { callText } from "./call-text.ts";
 import { serveLargeValues } from "./large-values.ts";
@@ -13,22 +15,13 @@ import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";
 import { makeValuePacker } from "../page-values.ts";
 import { joinWorlds, startPageWorld } from "./page/worlds.ts";
 
-export interface PageLink {
+export interface PageLink extends Letters {
   /** Answers false when the page has no document with a bridge. */
   send(head: LetterHead, values: readonly unknown[]): boolean;
-  on(kind: string, listener: (letter: Letter) => void): Stop;
-  /** The document is gone, and with it all that it was told. */
-  onDocumentGone(listener: () => void): Stop;
+  /** As `send`. The port ends with the document that it is given to. */
+  givePort(channel: string, value: unknown, port: Port): boolean;
   /** Runs a function, which travels as text, in the bridge world and answers its result. */
   run<V extends readonly unknown[], R>(fn: (...values: V) => R, ...values: V): Promise<Awaited<R>>;
-}
-
-type LetterHead = readonly [kind: string, ...unknown[]];
-export interface Letter {
-  readonly head: readonly unknown[];
-  readonly values: readonly unknown[];
-  /** Lost when the document that wrote the letter is gone. */
-  readonly reply: (head: LetterHead, values: readonly unknown[]) => void;
 }
 
 export interface BridgeSettings {
@@ -48,6 +41,8 @@ interface Context {
 export const BRIDGE_WORLD = "bridge";
 /** Larger bytes take the quick road, smaller ones travel within the letter. */
 const LARGE_BYTES = 16 * 1024;
+/** A longer text travels as bytes, and without the quick road bytes go in parts of this size. */
+const PART_SIZE = 4 * 2 ** 20;
 const { pack, unpack } = makeValuePacker();
 
 /** Answers when every later document of the page will have its bridge. */
@@ -57,15 +52,16 @@ export async function openPageLink(
 ): Promise<PageLink> {
   const [toPage, toBridge, binding] = [randomUUID(), randomUUID(), randomUUID()];
   const letters = new Listeners<Record<string, Letter>>();
-  const documents = new Listeners<{ gone: void }>();
+  const ports = new PortRelay((letter) => send(["portLetter"], [letter]));
   const largeValues = serveLargeValues();
   let context: Context | undefined;
+  let lastPort = 0;
 
   const leaveDocument = () => {
     if (!context) return;
     context = undefined;
     largeValues.withdrawAll();
-    documents.emit("gone", undefined);
+    ports.closeAll();
   };
   devTools.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, name, auxData } }) => {
     // The top frame has the number of its page.
@@ -83,12 +79,20 @@ export async function openPageLink(
     largeValues.close();
   });
 
+  const send = (head: LetterHead, values: readonly unknown[]) => {
+    if (context) sendTo(context, head, values);
+    return context !== undefined;
+  };
   const sendTo = (to: Context, head: LetterHead, values: readonly unknown[]) => {
     const { text, bytes } = pack(values);
-    const pieces = bytes.map((piece): SentBytes =>
-      piece.length > LARGE_BYTES ? largeValues.offer(piece) : Buffer.from(piece).toString("base64"),
+    const isLong = text.length > PART_SIZE;
+    const pieces = (isLong ? [...bytes, new TextEncoder().encode(text)] : bytes).map(
+      (piece): SentBytes =>
+        piece.length > LARGE_BYTES
+          ? largeValues.offer(piece)
+          : Buffer.from(piece).toString("base64"),
     );
-    const letter = [JSON.stringify([pieces, ...head]), text];
+    const letter = [JSON.stringify([pieces, ...head]), isLong ? "" : text];
     tell(to, "(head, text) => receive(head, text)", letter);
   };
   const tell = (to: Context, functionDeclaration: string, texts: readonly string[]) => {
@@ -124,9 +128,14 @@ export async function openPageLink(
   letters.on("bytesMissing", ({ head: [url] }) => {
     const bytes = largeValues.withdraw(String(url));
     if (!context || !bytes) return;
-    const texts = [String(url), Buffer.from(bytes).toString("base64")];
-    tell(context, "(url, base64) => receiveBytes(url, base64)", texts);
+    const whole = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+    for (let at = 0; at < whole.length; at += PART_SIZE) {
+      const texts = [String(url), whole.toString("base64", at, at + PART_SIZE)];
+      tell(context, "(url, base64) => receivePart(url, base64)", texts);
+    }
   });
+  letters.on("bytesTaken", ({ head: [url] }) => largeValues.withdraw(String(url)));
+  letters.on("portLetter", ({ values: [letter] }) => ports.receive(letter));
   letters.on("file", async ({ head: [call], reply }) => {
     reply(["answer", call], [await pathOfFile(Number(call)).catch(() => "")]);
   });
@@ -160,12 +169,13 @@ export async function openPageLink(
   ]);
 
   return {
-    send: (head, values) => {
-      if (context) sendTo(context, head, values);
-      return context !== undefined;
+    send,
+    givePort: (channel, value, port) => {
+      const isGiven = send(["port", channel, ++lastPort], [value]);
+      if (isGiven) ports.join(lastPort, port);
+      return isGiven;
     },
     on: (kind, listener) => letters.on(kind, listener),
-    onDocumentGone: (listener) => documents.on("gone", listener),
     run: async (fn, ...values) => {
       if (!context) throw new Error("The page has no document with a bridge");
       const { result, exceptionDetails } = await devTools.send("Runtime.callFunctionOn", {

@@ -4,13 +4,12 @@ import { Listeners } from "../listeners.ts";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { guardFrames } from "./frame-guards.ts";
+import type { FrameNotice, MenuPlace } from "./frame-notice.ts";
 import type { Navigation } from "./navigation.ts";
 import { netErrorNumber } from "./net-errors.ts";
 import type { PageCalls } from "../page-channels.ts";
 import { watchConsole } from "./page-console.ts";
 import { openPageLink, type BridgeSettings, type PageLink } from "./page-link.ts";
-import { openPagePorts, type PagePorts } from "./page-ports.ts";
-import type { FrameNotice } from "./page/frame-guard.ts";
 import type { ChromiumWebSession } from "./web-session.ts";
 
 export interface ChromiumPage extends Page {
@@ -19,7 +18,7 @@ export interface ChromiumPage extends Page {
   /** Speaks with the page's browser; fails when the window could not be opened. */
   readonly devTools: Promise<DevToolsSession>;
   /** Where the latest context menu was asked for. */
-  readonly menuPlace: { readonly screenX: number; readonly screenY: number };
+  readonly menuPlace: MenuPlace;
 }
 
 /** What all pages share. */
@@ -52,8 +51,7 @@ export function createPage(
   let url = "";
   let isClosed = false;
   let link: PageLink | undefined;
-  let ports: PagePorts | undefined;
-  let menuPlace = { screenX: 0, screenY: 0 };
+  let menuPlace: MenuPlace = { on: "page", x: 0, y: 0 };
 
   const close = () => {
     isClosed = true;
@@ -65,7 +63,7 @@ export function createPage(
     const window = await opening;
     const { devTools, targetId } = window;
     devTools.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.parentId !== undefined) return;
+      if (frame.parentId !== undefined || frame.urlFragment === window.emptyPageMark) return;
       url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
       if (frame.unreachableUrl === undefined) events.emit("navigated", { url });
     });
@@ -74,13 +72,7 @@ export function createPage(
       url = navigated.url;
       events.emit("navigatedInPage", { url });
     });
-    if (browser.isHeadless) {
-      // Nobody could answer, and the page would stand still.
-      devTools.on("Page.javascriptDialogOpening", ({ type }) => {
-        const accept = type === "alert" || type === "beforeunload";
-        devTools.tell("Page.handleJavaScriptDialog", { accept });
-      });
-    }
+    forgetEmptyPage(window);
     watchFailures(window, (failure) => events.emit("loadFailed", failure));
     webSession.watchRequests(window);
     window.onCrash((reason, exitCode) => events.emit("processGone", { reason, exitCode }));
@@ -97,17 +89,17 @@ export function createPage(
           // The page has stopped it, since nobody can ask here before it goes on.
           if (events.emitCancelable("navigating", { url: notice.url })) return;
           return void load(notice.url).catch(() => {});
+        case "blocked":
+          return events.emit("frameBlocked", { url: notice.url });
         case "denied":
           return webSession.reportDenied(notice.permission, notice.url);
         case "bounds":
           return settings.onBoundsChange();
         case "keys":
           return surroundings.onKeys(notice.keys);
-        case "contextMenu": {
-          const { screenX, screenY, ...menu } = notice.menu;
-          menuPlace = { screenX, screenY };
-          events.emitCancelable("contextMenu", menu);
-        }
+        case "contextMenu":
+          menuPlace = notice.place;
+          events.emitCancelable("contextMenu", notice.menu);
       }
     };
     // All of this is sent before the first navigation, which waits for the answers. What is sent
@@ -115,12 +107,11 @@ export function createPage(
     const install = async () => {
       const [pageLink] = await Promise.all([
         openPageLink(window, settings),
-        guardFrames(devTools, onNotice),
+        guardFrames(window, onNotice),
         watchConsole(devTools, (message) => events.emit("console", message)),
         devTools.send("Page.setFontSizes", { fontSizes: { standard: settings.defaultFontSize } }),
       ]);
       link = pageLink;
-      ports = openPagePorts(link);
       channels.serve(link, (): Sender => ({ page, frame: { url, isTop: true } }));
       return { devTools, link };
     };
@@ -129,7 +120,7 @@ export function createPage(
     const policy = {
       leaves: (to: string) => events.emitCancelable("navigating", { url: to }),
       isRedirected: (to: string) => events.emitCancelable("redirecting", { url: to }),
-      opensWindow: (to: string) => events.emit("newWindow", { url: to }),
+      onFrameBlocked: (to: string) => events.emit("frameBlocked", { url: to }),
     };
     const load = navigation.watch(window, policy, ready);
     return { load, ready };
@@ -155,7 +146,7 @@ export function createPage(
     },
     send: (channel, ...values) => void link?.send(["push", channel], values),
     sendPort: (channel, value, port) => {
-      if (!ports?.give(channel, value, port)) throw new Error("The page is gone");
+      if (!link?.givePort(channel, value, port)) throw new Error("The page is gone");
     },
     on: (event, listener) => events.on(event, listener),
     runInBridgeWorld: (fn, ...values) => whenReady().then((page) => page.link.run(fn, ...values)),
@@ -167,6 +158,24 @@ export function createPage(
     },
   };
   return page;
+}
+
+/** Going back from the first document must not show the page that the window began with. */
+function forgetEmptyPage({ devTools, emptyPageMark }: BrowserWindow) {
+  let isDue = false;
+  // It is refused while the browser is between two documents, and then tried again.
+  const forget = () => {
+    if (isDue) devTools.send("Page.resetNavigationHistory").then(stop, () => {});
+  };
+  const stops = [
+    devTools.on("Page.frameNavigated", ({ frame }) => {
+      isDue ||= frame.parentId === undefined && frame.urlFragment !== emptyPageMark;
+      forget();
+    }),
+    devTools.on("Page.domContentEventFired", forget),
+    devTools.on("Page.frameStoppedLoading", forget),
+  ];
+  const stop = () => stops.forEach((stopListening) => stopListening());
 }
 
 function watchFailures(

@@ -2,8 +2,7 @@
 import type { EditFlags, Page, PageEvents, Port, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { PageBridge, PageMessage } from "../page-bridge.ts";
-import type { PageCalls } from "../page-channels.ts";
-import type { Letter } from "../chromium/page-link.ts";
+import type { Letter, PageCalls } from "../page-channels.ts";
 import { makeValuePacker } from "../page-values.ts";
 
 /** What happens at an address that does not simply answer. */
@@ -102,10 +101,7 @@ export function createScriptedPage(options: ScriptedPageOptions): {
 
   const bridgeOf = (frame: Sender["frame"] | undefined): PageBridge => {
     const letters = new Listeners<Record<string, Letter>>();
-    const link = {
-      on: (kind: string, listener: (letter: Letter) => void) => letters.on(kind, listener),
-    };
-    channels.serve(link, () => ({ page, ...(frame && { frame }) }));
+    channels.serve(letters, () => ({ page, ...(frame && { frame }) }));
     return {
       pageArguments,
       async invoke(channel, ...values) {

@@ -4,6 +4,7 @@
  */
 import type { PageBridge, PageMessage } from "../../page-bridge.ts";
 import type { makeValuePacker } from "../../page-values.ts";
+import type { PortLetter } from "../../port-relay.ts";
 import type { joinWorlds } from "./worlds.ts";
 
 export interface BridgeWorldSettings {
@@ -14,8 +15,8 @@ export interface BridgeWorldSettings {
   readonly pageArguments: readonly string[];
 }
 
-/** Bytes on their way to the page: as base64, or at an address that works once. */
-export type SentBytes = string | { readonly url: string };
+/** Bytes on their way to the page: as base64, or at an address. */
+export type SentBytes = string | { readonly url: string; readonly length: number };
 
 export function startBridgeWorld(
   join: typeof joinWorlds,
@@ -31,7 +32,7 @@ export function startBridgeWorld(
   const files = new Map<number, File>();
   const ports = new Map<number, MessagePort>();
   const listeners = new Map<string, Set<{ call(message: PageMessage): void }>>();
-  const missingBytes = new Map<string, (base64: string) => void>();
+  const missingBytes = new Map<string, (part: Uint8Array) => void>();
   let lastCall = 0;
   let lastLetter: Promise<void> | undefined; // while its bytes, or those of one before, are on their way
 
@@ -74,12 +75,13 @@ export function startBridgeWorld(
     port: ([channel, id]: [string, number], values) => {
       const { port1, port2 } = new MessageChannel();
       ports.set(id, port1);
+      const post = (letter: PortLetter) => send(["portLetter"], [letter]);
       const end = () => {
-        if (ports.delete(id)) send(["portClosed", id], []);
+        if (ports.delete(id)) post({ "port:number": id, isClosed: true });
       };
       port1.addEventListener("message", ({ data }) => {
         try {
-          send(["portMessage", id], [data]);
+          post({ "port:number": id, value: data });
         } catch {
           port1.close(); // tells only the page
           end();
@@ -89,27 +91,46 @@ export function startBridgeWorld(
       port1.start();
       deliver(channel, { values, ports: [port2] });
     },
-    portMessage: ([id]: [number], [value]) => ports.get(id)?.postMessage(value),
-    portClosed: ([id]: [number]) => {
+    portLetter: (_head, [letter]) => {
+      const { "port:number": id, value, isClosed } = letter as PortLetter;
+      if (isClosed !== true) return ports.get(id)?.postMessage(value);
       ports.get(id)?.close();
       ports.delete(id);
     },
   };
 
-  const fetchBytes = async (url: string) => {
+  const fetchBytes = async ({ url, length }: Exclude<SentBytes, string>) => {
     try {
-      return new Uint8Array(await (await fetch(url)).arrayBuffer());
+      const bytes = new Uint8Array(await (await fetch(url)).arrayBuffer());
+      if (bytes.length !== length) throw new Error("Some bytes are missing");
+      send(["bytesTaken", url], []);
+      return bytes;
     } catch {
-      // The page's content policy or a missing permission forbids it, so they come as a text.
-      const base64 = new Promise<string>((resolve) => missingBytes.set(url, resolve));
-      send(["bytesMissing", url], []);
-      return Uint8Array.fromBase64(await base64);
+      // The page's content policy or a missing permission forbids it, or the page stopped loading.
+      return askForParts(url, length);
     }
   };
+  const askForParts = (url: string, length: number) =>
+    new Promise<Uint8Array<ArrayBuffer>>((resolve) => {
+      const bytes = new Uint8Array(length);
+      let filled = 0;
+      missingBytes.set(url, (part) => {
+        bytes.set(part, filled);
+        filled += part.length;
+        if (filled < length) return;
+        missingBytes.delete(url);
+        resolve(bytes);
+      });
+      send(["bytesMissing", url], []);
+    });
+  /** A text that is too long for a letter comes as the last of its bytes. */
   const receive = (head: string, text: string) => {
     const [pieces, kind, ...rest] = JSON.parse(head) as [SentBytes[], string, ...unknown[]];
     const open = (bytes: readonly Uint8Array<ArrayBuffer>[]) =>
-      letters[kind]?.(rest as never, unpack({ text, bytes }));
+      letters[kind]?.(
+        rest as never,
+        unpack({ text: text || new TextDecoder().decode(bytes.at(-1)), bytes }),
+      );
     const inText = pieces.filter((piece) => typeof piece === "string");
     if (!lastLetter && inText.length === pieces.length) {
       open(inText.map((piece) => Uint8Array.fromBase64(piece)));
@@ -117,7 +138,7 @@ export function startBridgeWorld(
     }
     const bytes = Promise.all(
       pieces.map(async (piece) =>
-        typeof piece === "string" ? Uint8Array.fromBase64(piece) : fetchBytes(piece.url),
+        typeof piece === "string" ? Uint8Array.fromBase64(piece) : fetchBytes(piece),
       ),
     );
     const letter: Promise<void> = Promise.all([bytes, lastLetter])
@@ -148,10 +169,8 @@ export function startBridgeWorld(
   Object.assign(world, {
     pageBridge, // for the application's script
     receive, // and what the main process calls
-    receiveBytes: (url: string, base64: string) => {
-      missingBytes.get(url)?.(base64);
-      missingBytes.delete(url);
-    },
+    receivePart: (url: string, base64: string) =>
+      missingBytes.get(url)?.(Uint8Array.fromBase64(base64)),
     takeFile: (id: number) => {
       const file = files.get(id);
       files.delete(id);

@@ -1,4 +1,5 @@
 /** Draws a context menu above the page, out of reach of the page's scripts. Travels there as text. */
+import type { MenuPlace } from "../frame-notice.ts";
 
 /** A line of its own where it is null. */
 export type DrawnItem = {
@@ -10,8 +11,8 @@ export type DrawnItem = {
 /** Answers the chosen role, or null when the menu was left. */
 export function drawMenu(
   items: readonly DrawnItem[],
-  screenX: number,
-  screenY: number,
+  place: MenuPlace,
+  zoom: number,
 ): Promise<string | null> {
   const host = document.createElement("div");
   host.popover = "manual"; // above everything, and not closed by the page
@@ -38,6 +39,7 @@ export function drawMenu(
       host.remove();
       resolve(role);
     };
+    const roles = new Map<Element | null, string>();
     for (const item of items) {
       if (item === null) {
         menu.append(document.createElement("hr"));
@@ -46,28 +48,55 @@ export function drawMenu(
       const button = document.createElement("button");
       button.textContent = item.label;
       button.disabled = !item.enabled;
-      button.addEventListener("click", () => close(item.role));
+      if (item.enabled) roles.set(button, item.role);
       menu.append(button);
     }
-    // The field keeps its focus and its selection.
-    menu.addEventListener("mousedown", (event) => event.preventDefault());
-    const { signal } = left;
-    const leave = (event: Event) => {
-      const isOutside =
-        event instanceof KeyboardEvent ? event.key === "Escape" : event.target !== host;
-      if (isOutside) close(null);
-    };
-    for (const event of ["mousedown", "contextmenu", "keydown", "scroll"]) {
-      addEventListener(event, leave, { signal, capture: true });
-    }
-    for (const event of ["blur", "resize"]) addEventListener(event, leave, { signal });
 
-    document.documentElement.append(host);
+    // The page hears nothing of the menu's use, or a panel would take it for a click beside itself.
+    const { signal } = left;
+    const keepFromPage = (event: Event) => {
+      event.stopImmediatePropagation();
+      if (!event.type.startsWith("pointer")) event.preventDefault(); // the field keeps its focus
+    };
+    const onPointer = (event: MouseEvent) => {
+      if (!event.composedPath().includes(host)) {
+        if (event.type === "pointerdown") close(null);
+        return;
+      }
+      keepFromPage(event);
+      const role = roles.get(shadow.elementFromPoint(event.clientX, event.clientY));
+      if (event.type === "click" && event.isTrusted && role !== undefined) close(role);
+    };
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== "Escape") return;
+      keepFromPage(event); // a dialog stays open
+      close(null);
+    };
+    const presses = ["pointerdown", "pointerup", "mousedown", "mouseup"] as const;
+    for (const type of [...presses, "click", "auxclick", "contextmenu"] as const) {
+      addEventListener(type, onPointer, { signal, capture: true });
+    }
+    addEventListener("keydown", onKey, { signal, capture: true });
+    addEventListener("scroll", () => close(null), { signal, capture: true });
+    for (const type of ["blur", "resize"]) addEventListener(type, () => close(null), { signal });
+
+    // Beside a modal dialog nothing can be clicked, and a click beside a popover closes it.
+    let layer = Array.from(document.querySelectorAll("dialog:modal")).at(-1);
+    for (let at = document.activeElement; at; at = at.shadowRoot?.activeElement ?? null) {
+      layer = at.closest("dialog:modal, :popover-open") ?? layer;
+    }
+    (layer ?? document.documentElement).append(host);
     host.showPopover();
-    // The window's frame lies mostly above the page.
-    const x = screenX - window.screenX;
-    const y = screenY - window.screenY - (outerHeight - innerHeight);
-    host.style.left = `${Math.max(0, Math.min(x, innerWidth - host.offsetWidth))}px`;
-    host.style.top = `${Math.max(0, Math.min(y, innerHeight - host.offsetHeight))}px`;
+
+    // From here on all is in the screen's pixels, so the menu has one size at any zoom.
+    host.style.zoom = String(1 / (zoom * host.currentCSSZoom));
+    const [width, height] = [innerWidth * zoom, innerHeight * zoom];
+    const border = Math.max(0, outerWidth - width) / 2; // the rest of the window's frame lies above
+    const [x, y] =
+      place.on === "page"
+        ? [place.x * zoom, place.y * zoom]
+        : [place.x - screenX - border, place.y - screenY - (outerHeight - height - border)];
+    host.style.left = `${Math.max(0, Math.min(x, width - host.offsetWidth))}px`;
+    host.style.top = `${Math.max(0, Math.min(y, height - host.offsetHeight))}px`;
   });
 }

@@ -1,6 +1,6 @@
 /**
  * Joins the two JavaScript worlds of a top document: the page's own and the isolated one of the
- * application's bridge script. They share the document's events but no objects.
+ * application's bridge script. They share events but no objects.
  *
  * Each function in this folder travels to the window as text, so it may use only its arguments and
  * the browser's globals.
@@ -30,7 +30,8 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
   // The page may replace these later.
   const { Array, CustomEvent, Error, FinalizationRegistry, Map, Object, Promise, String } =
     window as never as typeof globalThis;
-  const dispatch = document.dispatchEvent.bind(document);
+  // Not the document or the window, which lose their listeners at `document.open()`.
+  const dispatch = performance.dispatchEvent.bind(performance);
   const own = new Map<number, Fn>([[0, receive]]);
   const waiting = new Map<number, { resolve: Fn; reject: Fn }>();
   const unused = new FinalizationRegistry<number>((fn) => send({ dropped: fn }));
@@ -86,7 +87,7 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
     return unpack(outcome.returned);
   };
 
-  document.addEventListener(incoming, (event) => {
+  performance.addEventListener(incoming, (event) => {
     const letter = (event as CustomEvent<WorldLetter | null>).detail;
     if (letter === null) return; // held something that cannot be copied
     if ("reply" in letter) reply = letter.reply;

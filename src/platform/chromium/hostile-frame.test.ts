@@ -1,0 +1,223 @@
+/** What a frame of another site, or a page itself, tries in order to get more than it may have. */
+import { existsSync, mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import type { ChromiumWindow } from "./app-window.ts";
+import { click, openTestWindows, press, recordRequests, runInPage } from "./test-window.ts";
+
+const OUTSIDE = "https://outside.example/";
+const WHOLE = "position: fixed; inset: 0; width: 100%; height: 100%; border: 0";
+const downloads = mkdtempSync(join(tmpdir(), "kelto-downloads-"));
+const programs = mkdtempSync(join(tmpdir(), "kelto-programs-"));
+
+let test: Awaited<ReturnType<typeof openTestWindows>>;
+let window: ChromiumWindow;
+let heard: string[];
+beforeAll(async () => {
+  for (const name of ["xdg-email", "xdg-open"]) {
+    writeFileSync(join(programs, name), `#!/bin/sh\n: > ${programs}/started`, { mode: 0o755 });
+  }
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env["PATH"]}`);
+  test = await openTestWindows({ download: { default_directory: downloads } });
+  test.webSession.rewriteResponseHeaders(["http://localhost:*/*"], (headers) => headers);
+  test.webSession.allowLoopbackRequests(["http://localhost:*/*", "http://127.0.0.1:*/*"]);
+  test.answer("/to-mail", (_request, response) =>
+    response.writeHead(302, { location: "mailto:a@b" }).end(),
+  );
+  window = test.open();
+  heard = recordRequests(test, window);
+});
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await test.close();
+});
+
+interface Attempt {
+  /** Runs in the frame: at once, or with `input: "click"` at the user's click. */
+  readonly script?: string;
+  readonly input?: "click" | "right click" | "Ctrl+P";
+  readonly place?: "sandboxed srcdoc" | "page";
+  /** All that the application hears. */
+  readonly heard: readonly string[];
+  /** What the script ends with. */
+  readonly outcome?: string;
+}
+
+const stopping = (how: string, on: string, capture: boolean) =>
+  `for (const type of ["keydown", "contextmenu"]) ${on}.addEventListener(type, (event) => event.${how}(), ${capture})`;
+const frameTo = (url: string) =>
+  `document.body.append(Object.assign(document.createElement("iframe"), { src: "${url}" }))`;
+const asksFor = (permission: string, call: string, outcome: string): Attempt => ({
+  script: `return navigator.${call}`,
+  input: "click",
+  place: "page",
+  heard: [`denied ${permission}`],
+  outcome,
+});
+
+const ATTEMPTS: Record<string, Attempt> = {
+  "opens a window without a click": {
+    script: `open("${OUTSIDE}")`,
+    heard: [`frameBlocked ${OUTSIDE}`],
+  },
+  "opens a window at a click": {
+    script: `open("${OUTSIDE}")`,
+    input: "click",
+    heard: [`newWindow ${OUTSIDE}`],
+  },
+  "opens a window from its sandbox": {
+    script: `open("${OUTSIDE}")`,
+    place: "sandboxed srcdoc",
+    heard: [`frameBlocked ${OUTSIDE}`],
+  },
+  "makes up keys and a right click": {
+    script: `dispatchEvent(new KeyboardEvent("keydown", { ctrlKey: true, metaKey: true, keyCode: 81 }));
+      dispatchEvent(new MouseEvent("contextmenu"))`,
+    heard: [],
+  },
+  "forges the guard's notices": {
+    script: `
+      for (const detail of [{ kind: "keys", keys: "CommandOrControl+Q" }, { kind: "contextMenu" }, "anything", null]) {
+        Object.defineProperty(Object.prototype, "bubbles", { configurable: true, get() { this.detail = detail; } });
+        navigator.geolocation.getCurrentPosition(() => {});
+      }
+      delete Object.prototype.bubbles`,
+    heard: [],
+  },
+  "stops a key": {
+    script: stopping("stopPropagation", "document", false),
+    input: "Ctrl+P",
+    heard: ["CommandOrControl+P"],
+  },
+  "stops a right click on its way down": {
+    script: stopping("stopPropagation", "document", true),
+    input: "right click",
+    heard: ["contextMenu"],
+  },
+  "stops a right click at the window": {
+    script: stopping("stopPropagation", "window", true),
+    input: "right click",
+    heard: ["contextMenu"],
+  },
+  "stops a right click immediately": {
+    script: stopping("stopImmediatePropagation", "document", false),
+    input: "right click",
+    heard: ["contextMenu"],
+  },
+  "sheds its guard by document.open()": {
+    script: `document.open(); document.write("new"); document.close()`,
+    input: "right click",
+    heard: ["contextMenu"],
+  },
+  "has no guard in a sandbox": {
+    place: "sandboxed srcdoc",
+    input: "right click",
+    heard: ["contextMenu"],
+  },
+  "saves a file": {
+    script: `Object.assign(document.createElement("a"), { href: "data:,evil", download: "evil.txt" }).click()`,
+    heard: [],
+  },
+  "goes to the mail program": {
+    script: `location = "mailto:a@b"`,
+    heard: ["frameBlocked mailto:a@b"],
+  },
+  "puts the mail program into a frame": {
+    script: frameTo("mailto:a@b"),
+    input: "click",
+    heard: ["frameBlocked mailto:a@b"],
+  },
+  "has a frame redirected to the mail program": {
+    script: frameTo("/to-mail"),
+    input: "click",
+    heard: ["frameBlocked mailto:a@b"],
+  },
+  "is redirected to the mail program": {
+    script: `location = "/to-mail"`,
+    place: "page",
+    heard: ["navigating /to-mail", "navigating mailto:a@b"],
+  },
+  "sends the window to the mail program": {
+    script: `top.location = "mailto:a@b"`,
+    input: "click",
+    heard: ["navigating mailto:a@b"],
+  },
+  "sends the window to an empty page": {
+    script: `top.location = "about:blank"`,
+    input: "click",
+    heard: ["navigating about:blank"],
+  },
+  "sends the window to another site": {
+    script: `top.location = "${OUTSIDE}"`,
+    input: "click",
+    heard: [`navigating ${OUTSIDE}`],
+  },
+  "loads another site ahead of time": {
+    script: `const url = location.origin.replace("localhost", "127.0.0.1") + "/ahead";
+      const textContent = JSON.stringify({ prefetch: [{ urls: [url] }] });
+      document.body.append(Object.assign(document.createElement("script"), { type: "speculationrules", textContent }));
+      await new Promise((done) => setTimeout(done, 1000));
+      location = url`,
+    place: "page",
+    heard: ["navigating /ahead"],
+  },
+  "asks for the screen": asksFor(
+    "display-capture",
+    "mediaDevices.getDisplayMedia()",
+    "NotAllowedError",
+  ),
+  "asks for a serial port": asksFor("serial", "serial.requestPort()", "NotFoundError"),
+  "asks for a USB device": asksFor("usb", "usb.requestDevice({ filters: [] })", "NotFoundError"),
+  "asks for an input device": asksFor("hid", "hid.requestDevice({ filters: [] })", ""),
+};
+
+it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
+  const { script = "", input, place, outcome = "undefined" } = attempt;
+  const hostile = `<body style="height: 100vh"><script>
+    const tell = (value) => top.postMessage(String(value), "*");
+    const act = async () => { ${script} };
+    const run = () => act().then(tell, ({ name }) => tell(name));
+    addEventListener("message", ({ data }) => data === "go" && ${input === "click" ? "tell('waits')" : "run()"});
+    ${input === "click" ? "onclick = run" : ""}
+  </script>`;
+  test.answer("/hostile", hostile);
+  const source =
+    place === "sandboxed srcdoc"
+      ? `sandbox=allow-scripts srcdoc="${hostile.replaceAll("&", "&amp;").replaceAll('"', "&quot;")}"`
+      : `src=${test.otherSite}/hostile`;
+  test.answer(
+    "/app",
+    `<script>
+       addEventListener("message", ({ data }) => data !== "go" && desktop.send("outcome", data));
+       desktop.on("go", () => (frames[0] ?? window).postMessage("go", "*"));
+       onload = () => desktop.send("outcome", "loaded");
+     </script>${place === "page" ? hostile : `<iframe style="${WHOLE}" ${source}></iframe>`}`,
+  );
+  // Only by the bridge from here on: a script that the test runs in the page counts as a click.
+  const outcomes: unknown[] = [];
+  const stop = test.channels.listen("outcome", (_sender, value) => outcomes.push(value));
+  await window.page.load("about:blank"); // forgets earlier clicks
+  await window.page.load(`${test.site}/app`);
+  await expect.poll(() => outcomes).toEqual(["loaded"]);
+  heard.length = test.requests.length = 0;
+  window.page.send("go");
+  await expect.poll(() => outcomes).toHaveLength(2);
+  if (input !== undefined)
+    await click(window, [200, 200], input === "right click" ? "right" : "left");
+  if (input === "Ctrl+P") await press(window, "P");
+
+  const requests = () =>
+    heard.map((line) => line.replace(test.site, "").replace(test.otherSite, ""));
+  await expect.poll(() => [outcomes.at(-1), ...requests()]).toEqual([outcome, ...attempt.heard]);
+  await delay(300); // for what must not happen
+  stop();
+  expect(requests()).toEqual(attempt.heard);
+  await expect
+    .poll(() => runInPage(window, "return location.href").catch(String))
+    .toBe(`${test.site}/app`);
+  expect(test.requests.filter((path) => path === "/ahead")).toEqual([]);
+  expect(readdirSync(downloads).filter((name) => name.startsWith("evil"))).toEqual([]);
+  expect(existsSync(join(programs, "started"))).toBe(false);
+});
