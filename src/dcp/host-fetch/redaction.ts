@@ -3,7 +3,7 @@
  * or a URL may hold them. It runs on the event loop of the main process, over answers of up to
  * ten megabytes, so one regular expression searches for all forms at once.
  */
-import { Buffer, isUtf8 } from "node:buffer";
+import { Buffer } from "node:buffer";
 import { isNativeError } from "node:util/types";
 import { Cause } from "effect";
 import { comparable, decodings } from "./decodings.ts";

@@ -172,6 +172,6 @@ it("a missing approval survives the way to the sandbox and says what is missing"
     JSON.stringify(Schema.encodeSync(DcpSecretHostApprovalRequiredError)(error)),
   );
   const received = Schema.decodeUnknownSync(DcpSecretHostApprovalRequiredError)(sent);
-  expect({ ...sent }.message).toBe(error.message);
+  expect(sent).toMatchObject({ message: error.message });
   expect(received.message).toBe("Approval is required before key can be sent to shop.test.");
 });
