@@ -1,0 +1,123 @@
+/** What the main process and the plugin sandbox process say to each other. */
+import { Rpc, RpcGroup } from "@effect/rpc";
+import { Schema } from "effect";
+import { DcpPluginPermissionDecisionSchema } from "../contract/desktop-contract/plugin-permissions.ts";
+import { TextTable } from "../dcp/contract/fields.ts";
+import { DcpLocalSqlTransportPolicy } from "../dcp/contract/local-sql-transport.ts";
+import { DcpTrustTier } from "../dcp/contract/vocabularies.ts";
+import {
+  DcpHostFetchRejectedError,
+  DcpHostFetchRequest,
+  DcpHostFetchResponse,
+  DcpSecretHostApprovalRequiredError,
+} from "../dcp/host-fetch/requests.ts";
+
+export type PermissionDecision = typeof DcpPluginPermissionDecisionSchema.Type;
+
+export const ExecuteDcpPluginPayload = Schema.Struct({
+  /** The egress broker knows the execution by it. */
+  requestId: Schema.NonEmptyString,
+  pluginId: Schema.NonEmptyString,
+  pluginVersion: Schema.NonEmptyString,
+  orgId: Schema.NonEmptyString,
+  userId: Schema.optional(Schema.NonEmptyString),
+  pluginPath: Schema.NonEmptyString,
+  allowedPluginRoots: Schema.Array(Schema.NonEmptyString),
+  spec: Schema.Unknown,
+  /** The values of local secrets never enter the sandbox process. */
+  secretNames: Schema.Array(Schema.NonEmptyString),
+  permissionDecisions: Schema.Array(DcpPluginPermissionDecisionSchema),
+  localSqlTransportPolicies: Schema.optional(Schema.Array(DcpLocalSqlTransportPolicy)),
+  localSqlTransportSecrets: Schema.optional(TextTable),
+  /** Only asked for: the sandbox process decides again. */
+  trustTier: DcpTrustTier,
+});
+export type ExecuteDcpPluginPayload = typeof ExecuteDcpPluginPayload.Type;
+
+export const ExecuteDcpPluginResult = Schema.Struct({
+  /** A `DcpExecutionResult`. */
+  result: Schema.Unknown,
+  normalizedInput: Schema.Unknown,
+  renderedContent: Schema.String,
+  fingerprint: Schema.Unknown,
+  violations: Schema.Array(Schema.Unknown),
+  auditEvents: Schema.Array(Schema.Unknown),
+  /** Those that were made during the execution. */
+  permissionDecisions: Schema.Array(DcpPluginPermissionDecisionSchema),
+  executionTimeMs: Schema.Number,
+});
+export type ExecuteDcpPluginResult = typeof ExecuteDcpPluginResult.Type;
+
+/**
+ * An answer travels in pieces, since reading a large one at once would hold up the main process for
+ * seconds: its rows as JSON lists, and last the answer itself, whose list of rows is empty.
+ */
+export const AnswerPiece = Schema.Union(
+  Schema.Struct({ rowsJson: Schema.String }),
+  Schema.Struct({ answer: ExecuteDcpPluginResult }),
+);
+export type AnswerPiece = typeof AnswerPiece.Type;
+
+/** With what the execution had recorded when it failed. */
+const failure = {
+  message: Schema.String,
+  violations: Schema.optional(ExecuteDcpPluginResult.fields.violations),
+  auditEvents: Schema.optional(ExecuteDcpPluginResult.fields.auditEvents),
+  permissionDecisions: Schema.optional(ExecuteDcpPluginResult.fields.permissionDecisions),
+};
+
+export class PluginLoadError extends Schema.TaggedError<PluginLoadError>()("PluginLoadError", {
+  ...failure,
+  pluginId: Schema.optional(Schema.String),
+}) {}
+
+export class PluginExecutionError extends Schema.TaggedError<PluginExecutionError>()(
+  "PluginExecutionError",
+  { ...failure, pluginId: Schema.optional(Schema.String), cause: Schema.optional(Schema.Defect) },
+) {}
+
+export class PermissionDeniedError extends Schema.TaggedError<PermissionDeniedError>()(
+  "PermissionDeniedError",
+  { ...failure, resource: Schema.optional(Schema.String), action: Schema.optional(Schema.String) },
+) {}
+
+export class ValidationError extends Schema.TaggedError<ValidationError>()(
+  "ValidationError",
+  failure,
+) {}
+
+export const PingResponse = Schema.Struct({ pong: Schema.String, uptimeMs: Schema.Number });
+
+export const DcpSandboxRpcGroup = RpcGroup.make(
+  Rpc.make("Ping", { payload: { message: Schema.String }, success: PingResponse }),
+  Rpc.make("ExecuteDcpPlugin", {
+    payload: ExecuteDcpPluginPayload,
+    success: AnswerPiece,
+    stream: true,
+    error: Schema.Union(
+      PluginLoadError,
+      PluginExecutionError,
+      PermissionDeniedError,
+      ValidationError,
+    ),
+  }),
+);
+
+/** The `kind` of the message that hands the sandbox process its end of the egress bridge. */
+export const EGRESS_BRIDGE_PORT = "dcp-egress-bridge-port";
+
+export const DcpEgressBridgeRequest = Schema.Struct({
+  id: Schema.NonEmptyString,
+  executionId: Schema.NonEmptyString,
+  request: DcpHostFetchRequest,
+});
+
+export const DcpEgressBridgeError = Schema.Union(
+  DcpSecretHostApprovalRequiredError,
+  DcpHostFetchRejectedError,
+);
+
+export const DcpEgressBridgeReply = Schema.Union(
+  Schema.Struct({ id: Schema.String, ok: Schema.Literal(true), result: DcpHostFetchResponse }),
+  Schema.Struct({ id: Schema.String, ok: Schema.Literal(false), error: DcpEgressBridgeError }),
+);
