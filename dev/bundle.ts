@@ -16,7 +16,7 @@ const EXTERNAL = [
 ];
 
 /** Read at run time, from a folder beside the module that reads them. */
-const AGENT_TEXTS = new URL("../src/agent/prompts/texts", import.meta.url);
+const AGENT_TEXTS = "src/agent/prompts/texts";
 
 export async function bundleForNode(options: {
   /** Names of the output files without their ending, each with its source file. */

@@ -1,0 +1,153 @@
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
+import { connect } from "node:net";
+import { text } from "node:stream/consumers";
+import { beforeEach, expect, it, vi } from "vitest";
+import type { Route } from "../../../dev/product/route.ts";
+import { holdSignInPorts } from "../../../dev/testing/sign-in-ports.ts";
+import { googleSignInRoute } from "../../../dev/vendors/google-sign-in.ts";
+import { answerSignInPage } from "../../../dev/vendors/oauth.ts";
+import { loopbackServer } from "../../base/testing/loopback-server.ts";
+import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../../platform/testing/scripted-desktop.ts";
+import { userDataPath } from "../application.ts";
+import { setExternalAuthBrowserSuppressed } from "../preferences/sign-in-browser.ts";
+import { registerTestApplication } from "../testing/test-application.ts";
+import { ensureBigQueryAccessToken, signOutBigQuery } from "./bigquery.ts";
+
+const CALLBACK = "http://127.0.0.1:39271/oauth2callback";
+
+let desktop: ScriptedDesktop;
+let log: () => string;
+let google: Route;
+/** What the person's browser showed at the end of each sign-in. */
+let shown: Promise<string>[];
+beforeEach(async () => {
+  await holdSignInPorts();
+  desktop = createScriptedDesktop();
+  log = registerTestApplication(desktop);
+  google = googleSignInRoute();
+  shown = [];
+  const { url } = await loopbackServer((request, response) => google(request, response));
+  vi.stubEnv("KELTO_DEV_GOOGLE_URL", url);
+  vi.stubEnv("BIGQUERY_OAUTH_CLIENT_ID", "client");
+  vi.stubEnv("BIGQUERY_OAUTH_CLIENT_SECRET", "client-s3cret");
+  inBrowser((page) => answerSignInPage(page, "Allow"));
+});
+const inBrowser = (act: (page: string) => Promise<string>) => {
+  desktop.openAddress = (page) => void shown.push(act(page));
+};
+const visit = async (url: string) => (await fetch(url)).text();
+const stateOf = (page: string) => new URL(page).searchParams.get("state");
+
+it("signs in once for all who wait, and keeps the token where nobody can read it", async () => {
+  const tokens = await Promise.all([ensureBigQueryAccessToken(), ensureBigQueryAccessToken()]);
+  tokens.push(await ensureBigQueryAccessToken());
+  expect(new Set(tokens).size).toBe(1);
+  expect(await Promise.all(shown)).toEqual([expect.stringContaining("Authentication successful!")]);
+  const file = readFileSync(userDataPath("bigquery-cache", "token.json"), "latin1");
+  expect(file + log()).not.toMatch(/stand-in-(google|refresh)/);
+
+  signOutBigQuery();
+  signOutBigQuery();
+  expect(await ensureBigQueryAccessToken()).not.toBe(tokens[0]);
+});
+
+it("refreshes in the last half hour, again and again, and signs in when that is refused", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const after = (minutes: number) => {
+    vi.advanceTimersByTime(minutes * 60_000);
+    return ensureBigQueryAccessToken();
+  };
+  const [first, kept, second, third] = [
+    await after(0),
+    await after(29),
+    await after(2),
+    await after(31),
+  ];
+  expect([kept === first, new Set([first, second, third]).size, shown.length]).toEqual([
+    true,
+    3,
+    1,
+  ]);
+
+  const working = google;
+  google = async (request, response) => {
+    google = working;
+    response.writeHead(400).end(`Bad request: ${await text(request)}`);
+    return true;
+  };
+  await after(31);
+  expect(shown).toHaveLength(2);
+  expect(log()).toContain("will re-authenticate: Token refresh failed (400): Bad request");
+  expect(log()).not.toMatch(/stand-in-refresh|s3cret/);
+});
+
+it.each([
+  { query: "error=access_denied&state=wrong", message: "OAuth error: access_denied" },
+  { query: "", message: "OAuth state mismatch" },
+  { query: "state=STATE", message: "No authorization code received" },
+  { query: "state=STATE&code=made-up", message: "Token exchange failed (400)" },
+])(
+  "a callback with '$query' fails all who wait, and the next try works",
+  async ({ query, message }) => {
+    inBrowser(async (page) => {
+      expect(await visit("http://127.0.0.1:39271/favicon.ico")).toBe("Not found");
+      return visit(`${CALLBACK}?${query.replace("STATE", stateOf(page)!)}`);
+    });
+    const waiting = [ensureBigQueryAccessToken(), ensureBigQueryAccessToken()];
+    await Promise.all(waiting.map((one) => expect(one).rejects.toThrow(message)));
+    expect(await Promise.all(shown)).toEqual([expect.stringContaining("Authentication failed")]);
+
+    inBrowser((page) => answerSignInPage(page, "Allow"));
+    await expect(ensureBigQueryAccessToken()).resolves.toContain("stand-in-google");
+  },
+);
+
+it("ends the browser's spare connections, and does not wait for the command that opened it", async () => {
+  const spareClosed = Promise.withResolvers<unknown>();
+  desktop.openAddress = async (page) => {
+    const spare = connect(39271, "127.0.0.1").resume().on("close", spareClosed.resolve);
+    await once(spare, "connect");
+    await answerSignInPage(page, "Allow");
+    await new Promise(() => {});
+  };
+  await expect(ensureBigQueryAccessToken()).resolves.toContain("stand-in-google");
+  await spareClosed.promise;
+});
+
+it("has the token also when the tab is closed during the exchange", async () => {
+  const tab = new AbortController();
+  google = async (_request, response) => {
+    tab.abort();
+    await Promise.allSettled(shown);
+    response.end('{"access_token":"late","expires_in":3600}');
+    return true;
+  };
+  inBrowser((page) =>
+    fetch(`${CALLBACK}?code=c&state=${stateOf(page)}`, tab).then(() => "", String),
+  );
+  expect(await ensureBigQueryAccessToken()).toBe("late");
+});
+
+it("works without a keyring, by asking each time", async () => {
+  desktop.secretStorage.isAvailable = false;
+  expect(await ensureBigQueryAccessToken()).not.toBe(await ensureBigQueryAccessToken());
+  expect(log()).toContain("[bigquery-auth] Failed to save token cache:");
+});
+
+it("says why there is no sign-in: nobody answers, no browser may open, no client is known", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  desktop.openAddress = () => void vi.advanceTimersByTime(300_000);
+  await expect(ensureBigQueryAccessToken()).rejects.toThrow("OAuth flow timed out after 5 minutes");
+
+  await setExternalAuthBrowserSuppressed(true);
+  await expect(ensureBigQueryAccessToken()).rejects.toMatchObject({
+    name: "ExternalAuthBrowserSuppressedError",
+  });
+
+  vi.stubEnv("BIGQUERY_OAUTH_CLIENT_SECRET", "");
+  await expect(ensureBigQueryAccessToken()).rejects.toThrow("not configured for this build");
+});

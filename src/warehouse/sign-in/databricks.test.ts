@@ -1,0 +1,106 @@
+import { afterAll, beforeEach, expect, it, vi } from "vitest";
+import type { Route } from "../../../dev/product/route.ts";
+import { holdSignInPorts } from "../../../dev/testing/sign-in-ports.ts";
+import { databricksSignInRoute } from "../../../dev/vendors/databricks-sign-in.ts";
+import { sendJson } from "../../../dev/vendors/http.ts";
+import { answerSignInPage } from "../../../dev/vendors/oauth.ts";
+import { startVendors } from "../../../dev/vendors/server.ts";
+import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../../platform/testing/scripted-desktop.ts";
+import { registerTestApplication } from "../testing/test-application.ts";
+import { DatabricksTokenStore } from "./databricks-tokens.ts";
+import { ensureDatabricksAccessToken, signOutDatabricks } from "./databricks.ts";
+
+const HOST = "dbc-1.cloud.databricks.com";
+
+let workspace: Route;
+const vendors = await startVendors((request, response) => workspace(request, response));
+vendors.leadThisProcess();
+afterAll(vendors.close);
+
+let desktop: ScriptedDesktop;
+let log: () => string;
+beforeEach(async () => {
+  await holdSignInPorts();
+  desktop = createScriptedDesktop();
+  log = registerTestApplication(desktop);
+  workspace = databricksSignInRoute();
+  desktop.openAddress = (page) => void answerSignInPage(page, "Allow");
+});
+
+it("signs in once for all who wait, however they write the address, until a sign-out", async () => {
+  const [one, other] = await Promise.all([
+    ensureDatabricksAccessToken(HOST),
+    ensureDatabricksAccessToken(` HTTPS://${HOST}//`),
+  ]);
+  expect([other, await ensureDatabricksAccessToken(HOST)]).toEqual([one, one]);
+  expect(desktop.recorded.openedUrls).toHaveLength(1);
+  expect(await DatabricksTokenStore.read(HOST)).toMatchObject({
+    clientId: "databricks-cli",
+    scopes: ["all-apis", "offline_access"],
+    hasExpired: false,
+  });
+  expect(log()).not.toContain(one.accessToken);
+
+  await signOutDatabricks(`https://${HOST}`);
+  expect(await DatabricksTokenStore.read(HOST)).toBeNull();
+});
+
+it("asks for less where the workspace refuses, and refreshes that token as what it is", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  desktop.openAddress = async (page) => {
+    for (const probe of ["/", "/favicon.ico?code=c"]) {
+      expect((await fetch(`http://localhost:8030${probe}`)).status).toBe(404);
+    }
+    void answerSignInPage(page, page.includes("all-apis") ? "Deny" : "Allow");
+  };
+  const first = await ensureDatabricksAccessToken(HOST);
+  const stored = await DatabricksTokenStore.read(HOST);
+  expect(stored).toMatchObject({ provenance: "fallback", clientId: "databricks-sql-connector" });
+
+  vi.advanceTimersByTime(3_599_000);
+  expect(await ensureDatabricksAccessToken(HOST)).toEqual(first);
+  vi.advanceTimersByTime(1_000);
+  const refreshed = await DatabricksTokenStore.read(HOST);
+  expect(refreshed).toMatchObject({ provenance: "fallback", refreshToken: stored?.refreshToken });
+  expect(refreshed?.accessToken).not.toBe(first.accessToken);
+  expect(desktop.recorded.openedUrls).toHaveLength(2);
+});
+
+it("goes to the browser when the refresh is refused, and believes no callback of a stranger", async () => {
+  await DatabricksTokenStore.persist(HOST, { accessToken: "no JWT", refreshToken: "revoked" });
+  desktop.openAddress = () => void fetch("http://localhost:8030/?code=c&state=guessed");
+  await expect(ensureDatabricksAccessToken(HOST)).rejects.toThrow(
+    "Databricks OAuth state mismatch",
+  );
+  expect(log()).toContain("falling back to U2M flow: Databricks token refresh failed (400)");
+  expect(desktop.recorded.openedUrls).toHaveLength(1);
+});
+
+it.each([
+  { host: "dbc-1", message: "doesn't look like a workspace URL" },
+  { host: "adb-1.azuredatabricks.net", message: "Azure Databricks workspaces aren't supported" },
+  ...["#", "/", "?", "\\", "@"].map((sign) => ({
+    host: `other.example${sign}.cloud.databricks.com`,
+    message: "Couldn't find a Databricks workspace at",
+  })),
+])("$host gets no request", async ({ host, message }) => {
+  const requests = vi.spyOn(globalThis, "fetch");
+  await expect(ensureDatabricksAccessToken(host)).rejects.toThrow(message);
+  await DatabricksTokenStore.persist(host, { accessToken: "expired", refreshToken: "s3cret" });
+  expect(await DatabricksTokenStore.read(host)).toMatchObject({ hasExpired: true });
+  expect(requests).not.toHaveBeenCalled();
+});
+
+it.each([
+  { endpoint: "https://other.example/token", message: 'unexpected host "other.example"' },
+  { endpoint: `http://${HOST}/token`, message: `unexpected host "${HOST}"` },
+  { endpoint: undefined, message: "metadata missing" },
+])("a workspace that names $endpoint for tokens is refused", async ({ endpoint, message }) => {
+  const metadata = { authorization_endpoint: `https://${HOST}/a`, token_endpoint: endpoint };
+  workspace = async (_request, response) => sendJson(response, metadata);
+  await expect(ensureDatabricksAccessToken(HOST)).rejects.toThrow(message);
+  expect(desktop.recorded.openedUrls).toEqual([]);
+});

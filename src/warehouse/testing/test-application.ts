@@ -1,0 +1,61 @@
+/** The application around the work from the cloud, for one test. */
+import { inspect } from "node:util";
+import { onTestFinished, vi } from "vitest";
+import { registerCloudWork, type WarehouseApplication } from "../application.ts";
+import { type CloudIdentity, type ProductApiClient, session } from "../cloud/session.ts";
+
+export const IDENTITY: CloudIdentity = {
+  userId: "ada",
+  orgId: "org",
+  clerkToken: "first-token",
+  apiBaseUrl: "https://api.example",
+  zeroCacheUrl: "https://sync.example",
+};
+
+/** Gives all that has been logged so far. The desktop ends with the test. */
+export function registerTestApplication(
+  desktop: WarehouseApplication["desktop"] & Disposable,
+  parts: Partial<WarehouseApplication> = {},
+): () => string {
+  const absent = () => Promise.reject(new Error("This test has none"));
+  registerCloudWork({
+    desktop,
+    loadWarehouseHost: absent,
+    agentServer: absent,
+    reportIdentity: () => {},
+    logCanary: () => {},
+    devWorktree: undefined,
+    ...parts,
+  });
+  const lines: string[] = [];
+  const shown = (part: unknown) => (typeof part === "string" ? part : inspect(part, { depth: 9 }));
+  for (const level of ["info", "warn", "error"] as const) {
+    vi.spyOn(console, level).mockImplementation((...line) => lines.push(line.map(shown).join(" ")));
+  }
+  onTestFinished(() => {
+    desktop[Symbol.dispose]();
+    vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+    vi.useRealTimers();
+  });
+  return () => lines.join("\n");
+}
+
+/** Signs in to a product API that says "ok", except where `answers` has a function for the procedure. */
+export function signInToScriptedApi(answers: Record<string, (input: any) => unknown> = {}) {
+  const calls: { readonly path: string; readonly input: unknown }[] = [];
+  const call = async (path: string, input: unknown) => {
+    calls.push({ path, input });
+    return answers[path] ? answers[path](input) : { _tag: "ok", value: {} };
+  };
+  session.identity = IDENTITY;
+  session.api = { query: call, mutation: call } as unknown as ProductApiClient;
+  onTestFinished(() => {
+    session.identity = undefined;
+    session.api = undefined;
+  });
+  /** Of the procedures whose name ends so. */
+  const inputsOf = (name: string) =>
+    calls.filter(({ path }) => path.endsWith(name)).map(({ input }) => input);
+  return { answers, inputsOf };
+}
