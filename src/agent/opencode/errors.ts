@@ -25,7 +25,7 @@ export class OpencodePortAllocationError extends Schema.TaggedError<OpencodePort
 
 export class OpencodeServerStartupError extends Schema.TaggedError<OpencodeServerStartupError>()(
   "OpencodeServerStartupError",
-  fields,
+  { ...fields, hasExited: Schema.optional(Schema.Boolean) },
 ) {}
 
 export class OpencodeSessionCreateError extends Schema.TaggedError<OpencodeSessionCreateError>()(

@@ -19,7 +19,6 @@ import { Schema } from "effect";
 import { isInsideOrSameDirectory } from "../../base/inside-directory.ts";
 import { agentHost } from "../host.ts";
 import { firstExisting } from "../work-dir/shipped-files.ts";
-import { isolatedOpencodeRoot } from "./isolation.ts";
 
 export class OpenCodePrebakePathError extends Schema.TaggedError<OpenCodePrebakePathError>()(
   "OpenCodePrebakePathError",
@@ -42,8 +41,8 @@ export function resolvePluginPrebakeDir(): string | undefined {
   return firstExisting(roots.map((root) => join(root, "opencode-plugin-prebake")));
 }
 
-/** For a new runtime, before its server starts. A failure only costs time later, so it is only logged. */
-export async function stagePrebakeForRuntime(workDir: string): Promise<void> {
+/** `root` holds its XDG folders. A failure only costs time later, so it is only logged. */
+export async function stagePrebakeForServer(root: string, workDir: string): Promise<void> {
   const prebakeRoot = resolvePluginPrebakeDir();
   if (prebakeRoot === undefined) {
     console.warn(
@@ -53,7 +52,7 @@ export async function stagePrebakeForRuntime(workDir: string): Promise<void> {
   }
   const targets = [
     { workDir, targetSegments: [".opencode"] },
-    { workDir: isolatedOpencodeRoot(), targetSegments: [".xdg-config", "opencode"] },
+    { workDir: root, targetSegments: [".xdg-config", "opencode"] },
   ];
   for (const target of targets) {
     await stageOpencodePluginPrebake({ ...target, prebakeRoot }).catch((error) =>

@@ -13,6 +13,7 @@ import { createWorkDir, removeWorkDir } from "../work-dir/temporary-work-dir.ts"
 import { OpencodeSessionCreateError } from "./errors.ts";
 import { ensureDevOpencodeExecutable, resolveOpencodeExecutablePath } from "./executable.ts";
 import { ownSettingsOnlyEnv, xdgFolders } from "./isolation.ts";
+import { stagePrebakeForServer } from "./prebake.ts";
 import { type OpencodeServer, startOpencodeServer } from "./server.ts";
 
 export class AnthropicApiKeyMissingError extends Schema.TaggedError<AnthropicApiKeyMissingError>()(
@@ -89,6 +90,7 @@ async function startServer(workDir: string, apiKey: string | undefined): Promise
     });
   }
   await ensureDevOpencodeExecutable(executable);
+  await stagePrebakeForServer(workDir, workDir);
   return startOpencodeServer({
     executable,
     port: PORT,

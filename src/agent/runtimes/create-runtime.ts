@@ -18,7 +18,7 @@ import {
   ownSettingsOnlyEnv,
 } from "../opencode/isolation.ts";
 import { allocateLoopbackPort } from "../opencode/loopback-port.ts";
-import { stagePrebakeForRuntime } from "../opencode/prebake.ts";
+import { stagePrebakeForServer } from "../opencode/prebake.ts";
 import { byokFallbackPolicyFor } from "../providers/gateway.ts";
 import { type ResolvedProviderMode, resolveProviderMode } from "../providers/provider-mode.ts";
 import type {
@@ -129,7 +129,7 @@ async function createOpenCodeRuntime(
 
   const isolationEnv = await buildOpencodeIsolationEnv();
   await writeOpencodeConfig(workDir, gatewayConfig, byokFallbackPolicy);
-  await stagePrebakeForRuntime(workDir);
+  await stagePrebakeForServer(isolatedOpencodeRoot(), workDir);
   const skillsPath = skillsTargetOf(workDir);
   const hasSkillsPath = existsSync(skillsPath);
   console.log("[LocalAgentServer] OpenCode server auth config", {

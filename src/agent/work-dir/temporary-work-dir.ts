@@ -16,7 +16,9 @@ const WHOLE = { recursive: true, force: true, maxRetries: 3 };
 
 /** Only this user can enter it. */
 export async function createWorkDir(): Promise<string> {
-  const workDir = await mkdtemp(join(tmpdir(), WORK_DIR_PREFIX));
+  // One of its folders goes on the agent's PATH, where a colon would cut the name in two.
+  const parent = tmpdir().includes(":") ? "/tmp" : tmpdir();
+  const workDir = await mkdtemp(join(parent, WORK_DIR_PREFIX));
   if (existing.size === 0) process.on("exit", removeLeftWorkDirs);
   existing.add(workDir);
   return workDir;

@@ -1,0 +1,27 @@
+import { Effect } from "effect";
+import { expect, it, vi } from "vitest";
+import { loopbackServer } from "../../base/testing/loopback-server.ts";
+import { captureLog, setUpTestHost, testContext } from "../runtimes/testing/test-host.ts";
+import { byokFallbackPolicyFor, GatewayConfig, layer } from "./gateway.ts";
+
+it.each([
+  { status: 200, body: '{"tier":"dedicated"}', policy: "standard" },
+  { status: 200, body: '{"tier":"gold"}', policy: "gateway-failure" },
+  { status: 200, body: "", policy: "gateway-failure" },
+  { status: 200, body: "<html>", policy: "gateway-failure" },
+  { status: 502, body: "<html>", policy: "gateway-failure" },
+  { status: 403, body: '{"error":{"code":"gateway_disabled"}}', policy: "gateway-disabled" },
+  { status: 200, body: '{"tier":"shared"}', cliToken: "secret\ntoken", policy: "gateway-failure" },
+])("$status $body: $policy", async ({ status, body, cliToken = "secret", policy }) => {
+  setUpTestHost();
+  const log = captureLog();
+  const { port } = await loopbackServer(({ url, headers }, response) => {
+    const isRight = url === "/api/llm/status" && headers.authorization === "Bearer secret";
+    response.writeHead(isRight ? status : 404).end(body);
+  });
+  vi.stubEnv("VITE_PORT", String(port));
+  const context = testContext({ serverUrl: "http://127.0.0.1:3000", cliToken }); // rewritten to the web port
+  const probe = Effect.flatMap(GatewayConfig, (gateway) => gateway.probe(context));
+  expect(byokFallbackPolicyFor(await Effect.runPromise(Effect.provide(probe, layer)))).toBe(policy);
+  expect(log()).not.toContain("secret");
+});

@@ -1,0 +1,52 @@
+import { existsSync } from "node:fs";
+import { expect, it, vi } from "vitest";
+import { captureLog, setUpTestHost, writeFiles } from "../runtimes/testing/test-host.ts";
+import {
+  getLocalAgentProviderModeState,
+  resolveProviderMode,
+  setLocalAgentProviderMode,
+} from "./provider-mode.ts";
+
+const BYOK = '{"version":1,"providerMode":"byok"}';
+const ACCOUNT = '{"anthropic":{"key":"sk-secret"}}';
+
+it.each([
+  { override: "true", stored: BYOK, gives: "gateway env-override" },
+  { override: "false", gives: "byok env-override" },
+  { override: "TRUE", stored: BYOK, gives: "byok stored" },
+  {
+    stored: '{"version":1,"providerMode":"BYOK","hasResolvedFirstRun":true}',
+    accounts: ACCOUNT,
+    gives: "gateway first-run-resolved",
+  },
+  { stored: '{"version":2,"providerMode":"byok"}', gives: "gateway first-run-resolved" },
+  { stored: "{broken", accounts: ACCOUNT, gives: "byok first-run-resolved" },
+  { accounts: '{"openai":null,"other":{}}', gives: "gateway first-run-resolved" },
+  { accounts: '{"key":sk-secret}', gives: "gateway first-run-resolved" },
+])("$override, $stored, $accounts: $gives", ({ override, stored, accounts, gives }) => {
+  const { userData } = setUpTestHost();
+  const log = captureLog();
+  vi.stubEnv("HALVEX_DESKTOP_USE_GATEWAY", override);
+  if (stored) writeFiles(userData, { "halvex-desktop/provider-mode.json": stored });
+  if (accounts) writeFiles(userData, { "opencode-local/.xdg-data/opencode/auth.json": accounts });
+  const { mode, source } = resolveProviderMode();
+  expect(`${mode} ${source}`).toBe(gives);
+  expect(log()).not.toContain("sk-secret");
+});
+
+it("is written by the first runtime and by the user, never by a look at it", () => {
+  const { userData } = setUpTestHost();
+  expect(getLocalAgentProviderModeState()).toEqual({
+    mode: "gateway",
+    source: "first-run-resolved",
+    storedMode: null,
+  });
+  expect(existsSync(userData)).toBe(false);
+  resolveProviderMode();
+  expect(getLocalAgentProviderModeState().storedMode).toBe("gateway");
+  expect(setLocalAgentProviderMode({ mode: "byok" })).toEqual({
+    mode: "byok",
+    source: "stored",
+    storedMode: "byok",
+  });
+});

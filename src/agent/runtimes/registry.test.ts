@@ -1,0 +1,144 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { Effect, ManagedRuntime } from "effect";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { runPromise } from "../../base/run-promise.ts";
+import { setLocalAgentProviderMode } from "../providers/provider-mode.ts";
+import type { LocalAgentContext, LocalAgentRuntime, RuntimeMode } from "../records.ts";
+import { LocalAgentRuntimeRegistry } from "./registry.ts";
+import { bindSessionToRuntime, runtimeForSession } from "./state.ts";
+import { registryOver } from "./testing/scripted-creation.ts";
+import { setUpTestHost, testContext } from "./testing/test-host.ts";
+
+function startRegistry() {
+  const { temporary } = setUpTestHost();
+  const create = vi.fn((): object | Promise<object> => ({}));
+  const server = ManagedRuntime.make(registryOver(create));
+  const stop = () => server.dispose();
+  onTestFinished(stop);
+  const registry = server.runSync(LocalAgentRuntimeRegistry);
+  const ensure = (
+    changed?: Partial<LocalAgentContext>,
+    folder?: string,
+    mode: RuntimeMode = "opencode",
+  ) => runPromise(registry.ensureLocal(testContext(changed), folder, mode));
+  const isAlive = (runtime: LocalAgentRuntime) =>
+    registry.state.localRuntimesByKey.get(runtime.key) === runtime;
+  return { registry, create, ensure, isAlive, stop, workDirs: () => readdirSync(temporary) };
+}
+
+const atRest = (runtime: LocalAgentRuntime) =>
+  Object.assign(runtime, { preparingTurns: 0, activeStreams: 0 });
+
+it("gives messages that come together one runtime, and leaves the newest token in it", async () => {
+  const { create, ensure } = startRegistry();
+  const [first, second] = await Promise.all([ensure(), ensure()]);
+  expect(second).toBe(first);
+  expect(await ensure({ cliToken: "token-2" })).toBe(first);
+  expect([create.mock.calls.length, first.preparingTurns]).toEqual([1, 3]);
+  expect(first.key).toBe(
+    "o1::a1::https://cloud.example::__no_database__::__no_flow__::__default__::opencode_questions_interactive::opencode",
+  );
+  expect(readFileSync(first.envFilePath, "utf8")).toContain("HALVEX_JWT_TOKEN='token-2'");
+});
+
+type Started = ReturnType<typeof startRegistry>;
+const EVENTS = {
+  "other question mode": ({ ensure }: Started) => ensure({ disableOpencodeQuestions: true }),
+  "switch to Pi": ({ ensure }: Started) => ensure({}, undefined, "pi"),
+  "change of accounts": ({ registry }: Started) => runPromise(registry.invalidateAll),
+  "message after a gateway failure": ({ ensure }: Started) => ensure(),
+};
+
+it.each(Object.entries(EVENTS))(
+  "%s ends a runtime only when no turn has it",
+  async (_name, event) => {
+    for (const use of [{ preparingTurns: 1 }, { activeStreams: 1 }, undefined]) {
+      const started = startRegistry();
+      started.create.mockReturnValueOnce({ byokFallbackPolicy: "gateway-failure" });
+      const runtime = Object.assign(atRest(await started.ensure()), use);
+      bindSessionToRuntime(started.registry.state, runtime, "s1");
+      await event(started);
+      expect(started.isAlive(runtime)).toBe(use !== undefined);
+      expect(runtimeForSession(started.registry.state, "s1")).toBe(use && runtime);
+      await expect.poll(() => existsSync(runtime.workDir)).toBe(use !== undefined);
+    }
+  },
+);
+
+it("keeps runtimes of other folders, Pi's at a change of accounts, and a fallback that the user chose", async () => {
+  const { registry, create, ensure, isAlive } = startRegistry();
+  const pi = atRest(await ensure({}, "/repository", "pi"));
+  await runPromise(registry.invalidateAll);
+  create.mockReturnValueOnce({ byokFallbackPolicy: "gateway-disabled" });
+  const fallback = atRest(await ensure());
+  setLocalAgentProviderMode({ mode: "byok" });
+  expect(await ensure()).toBe(fallback);
+  expect(isAlive(pi)).toBe(true);
+});
+
+it("asks the gateway again once for two messages, also when it is still down", async () => {
+  const { registry, create, ensure, isAlive } = startRegistry();
+  create.mockReturnValue({ byokFallbackPolicy: "gateway-failure" });
+  const old = atRest(await ensure());
+  const [first, second] = await Promise.all([ensure(), ensure()]);
+  await runPromise(registry.dispose(old)); // a second time, which must not hit its successor
+  expect([first === second, isAlive(first), create.mock.calls.length]).toEqual([true, true, 2]);
+});
+
+it.each([
+  [
+    "was busy when the accounts changed",
+    ({ registry }: Started) => runPromise(registry.invalidateAll),
+  ],
+  [
+    "has lost its folder",
+    (_: Started, { workDir }: LocalAgentRuntime) => rmSync(workDir, { recursive: true }),
+  ],
+])("replaces a runtime that %s at its next message", async (_name, event) => {
+  const started = startRegistry();
+  const old = await started.ensure();
+  await event(started, old);
+  atRest(old);
+  expect(await started.ensure()).not.toBe(old);
+});
+
+it("fails all who wait for a creation that fails, and tries again for the next", async () => {
+  const { registry, create, ensure } = startRegistry();
+  create.mockRejectedValueOnce(new Error("No room"));
+  const failed = { status: "rejected", reason: { message: "No room" } };
+  expect(await Promise.allSettled([ensure(), ensure()])).toMatchObject([failed, failed]);
+  expect(registry.state.runtimeScopesByKey.size).toBe(0);
+  await ensure();
+  expect(create).toHaveBeenCalledTimes(2);
+});
+
+it("goes on creating when the caller leaves, and does not count that caller", async () => {
+  const { registry, create, ensure } = startRegistry();
+  const creation = Promise.withResolvers<object>();
+  create.mockReturnValueOnce(creation.promise);
+  await runPromise(
+    Effect.timeoutOption(registry.ensureLocal(testContext(), undefined, "opencode"), 20),
+  );
+  creation.resolve({});
+  expect((await ensure()).preparingTurns).toBe(1);
+  expect(create).toHaveBeenCalledOnce();
+});
+
+it("ends everything at the stop, also a runtime that is there only after it", async () => {
+  const { registry, create, ensure, stop, workDirs } = startRegistry();
+  await Promise.all([ensure(), runPromise(registry.ensureAuth)]);
+  const creation = Promise.withResolvers<object>();
+  create.mockReturnValueOnce(creation.promise);
+  const late = ensure({ agentId: "a2" }).catch((error: Error) => error.message);
+  await expect.poll(() => create.mock.calls.length).toBe(3);
+
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const stopped = stop();
+  await vi.advanceTimersByTimeAsync(3_000);
+  vi.useRealTimers();
+  await stopped;
+  expect(workDirs()).toEqual([]);
+  creation.resolve({});
+  expect(await late).toBe("The local agent server is stopping");
+  expect([workDirs(), registry.state.localRuntimesByKey.size]).toEqual([[], 0]);
+});

@@ -1,0 +1,58 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { expect, it } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
+import { sanitizeFileName, validateStableFilePath } from "./safe-names.ts";
+import { dagCachePath, WorkDirContext } from "./work-dir-context.ts";
+
+it.each([
+  ["../../etc/passwd", "-..-etc-passwd"],
+  ["...", "-"],
+  ["report. . ", "report"],
+  ["con.txt", "con-.txt"],
+  [`${"x".repeat(300)}.parquet`, `${"x".repeat(92)}.parquet`],
+])("sanitizeFileName of %s", (name, safe) => {
+  expect(sanitizeFileName(name)).toBe(safe);
+});
+
+it.each([
+  { path: "notes.md", error: undefined },
+  { path: "../notes.md", error: "Path traversal detected" },
+  { path: "%252e%252e%252fnotes.md", error: "Path traversal detected" },
+  { path: "way-out/new/notes.md", error: "Path traversal detected" },
+  { path: "notes.exe", error: "Invalid file extension: .exe. Allowed: .md, .txt" },
+  { path: `${"deep/".repeat(60)}notes.md`, error: "Path exceeds maximum length of 250" },
+  { path: "", error: "Invalid path input" },
+])("validateStableFilePath of $path: $error", ({ path, error }) => {
+  const base = temporaryFolder();
+  symlinkSync(temporaryFolder(), join(base, "way-out"));
+  expect(
+    validateStableFilePath(path, base, { allowedExtensions: [".md", ".txt"], maxPathLength: 250 }),
+  ).toEqual(
+    error
+      ? { isValid: false, error: expect.stringContaining(error) }
+      : { isValid: true, sanitizedPath: join(base, path) },
+  );
+});
+
+it("finds the DAG cache in a folder whose name looks percent-encoded", () => {
+  const folder = join(temporaryFolder(), "Q1%20report");
+  mkdirSync(folder);
+  expect(dagCachePath(folder, "agent.01/x")).toBe(join(folder, "dag-agent_01_x.json"));
+});
+
+it("gives temporary files names of their own, however long the prefix, and cleans up only these", async () => {
+  const workDir = new WorkDirContext(temporaryFolder());
+  const prefix = `temp-${"x".repeat(200)}`;
+  for (const path of [workDir.tempFile(prefix, "csv"), workDir.tempFile(prefix, ".csv")]) {
+    expect(basename(path)).toMatch(/^temp-x+-\d+-[\da-f]{12}\.csv$/);
+    writeFileSync(path, "1");
+  }
+  writeFileSync(workDir.stableFile("kept", ".md"), "12");
+  expect(await workDir.debugInfo()).toMatchObject({ fileCount: 3, totalSize: 4 });
+  await workDir.cleanup();
+  expect(await workDir.listFiles()).toEqual(["kept.md"]);
+  expect(() => workDir.stableFile("tool", ".exe")).toThrow(
+    "Invalid stable file path: Invalid file extension",
+  );
+});

@@ -1,0 +1,37 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { json } from "node:stream/consumers";
+import { expect, it, vi } from "vitest";
+import { loopbackServer } from "../../base/testing/loopback-server.ts";
+import { setUpTestHost, testContext } from "../runtimes/testing/test-host.ts";
+import { resolveTriggerContextEnv } from "./trigger-context.ts";
+
+it("hands over the event's context as a file, and refuses an event without one", async () => {
+  const { temporary: workDir } = setUpTestHost();
+  const events: Record<string, object> = { good: { context: { a: "é" } }, odd: {} };
+  const cloud = await loopbackServer(async (request, response) => {
+    const { id, payload } = (await json(request)) as { id: string; payload: { eventId: string } };
+    const exit = { _tag: "Success", value: events[payload.eventId] };
+    response.end(JSON.stringify([{ _tag: "Exit", requestId: id, exit }]));
+  });
+  vi.stubEnv("VITE_PORT", String(cloud.port));
+  const startedBy = (value: string) =>
+    resolveTriggerContextEnv(
+      workDir,
+      testContext({
+        serverUrl: cloud.url,
+        additionalEnvVars: [{ name: "HALVEX_TRIGGER_EVENT_ID", value }],
+      }),
+    );
+
+  expect(await startedBy("")).toEqual({});
+  await expect(startedBy("odd")).rejects.toThrow("GetTriggerEvent returned unexpected shape: {}");
+  expect(readdirSync(workDir)).toEqual([]);
+  const path = join(workDir, ".opencode/trigger/context.json");
+  expect(await startedBy("good")).toEqual({
+    HALVEX_TRIGGER_CONTEXT_PATH: path,
+    HALVEX_TRIGGER_CONTEXT_BYTES: "15",
+    HALVEX_TRIGGER_CONTEXT_LINES: "2",
+  });
+  expect(readFileSync(path, "utf8")).toBe('{\n  "a": "é"\n}');
+});
