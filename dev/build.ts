@@ -10,7 +10,7 @@ const FOLDER = "dist/desktop/main";
 const ENTRIES = {
   ...PI_EXTENSION_ENTRIES,
   main: "src/main/main.ts",
-  greeter: "src/main/greeter.ts",
+  warehouseChild: "src/warehouse/warehouseChild.ts",
 };
 
 /** Gives the entry script's path. Tests build with settings and into a folder of their own. */

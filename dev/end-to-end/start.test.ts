@@ -16,7 +16,7 @@ describe("the application", () => {
     });
     const shown = () => document.querySelector("#info-version")?.textContent;
     await expect.poll(() => page.run(shown)).toBe("0.1.0");
-    await expect.poll(desktop.log).toContain("Hello Kelto Dev"); // from a helper process
+    await expect.poll(desktop.log).toContain("[warehouse-host] pong: startup"); // from a helper process
 
     desktop.process.kill("SIGTERM");
     await desktop.exited;
@@ -26,7 +26,7 @@ describe("the application", () => {
   it("has its helper process anew after a restart, and leaves none when it is killed", async () => {
     await using desktop = startDesktop({ script, env });
     const all = () => processesThatUse(desktop.home);
-    const helpers = () => all().filter(({ words: [title] }) => title === "Kelto Greeter");
+    const helpers = () => all().filter(({ words: [title] }) => title === "Kelto Warehouse Driver");
     await expect.poll(() => helpers().length).toBe(1);
     const before = helpers()[0]!.pid;
     await page.run((halvex) => void halvex.restartApp());

@@ -8,6 +8,7 @@ import { registerCodeIndexingChannels } from "./repo-archives/code-indexing-chan
 import type { ShellState } from "./shell-state.ts";
 import { registerUpdateChannels } from "./updates/update-channels.ts";
 import { registerCloudWorkChannels } from "./warehouse/cloud-work-channels.ts";
+import { registerWarehouseDiscoveryChannels } from "./warehouse/discovery-channels.ts";
 import { registerPreferenceChannels } from "./warehouse/preference-channels.ts";
 import { registerWindowChannels } from "./window/window-channels.ts";
 import { registerAppChannels } from "./app-channels.ts";
@@ -26,6 +27,7 @@ export function registerBridgeChannels(shell: ShellState): void {
   registerCodeIndexingChannels(pageChannels, userDataFolder);
   registerRepoArchiveChannels(pageChannels, picked);
   registerUpdateChannels(shell);
+  registerWarehouseDiscoveryChannels(pageChannels, () => shell.services.warehouseHost.load());
   registerCloudWorkChannels(shell);
   registerPreferenceChannels(shell.desktop);
 }

@@ -46,8 +46,8 @@ const loaders: ServiceLoaders = {
     });
   },
   warehouseHost: async () => {
-    const { createGreeterHost } = await import("./greeter-host.ts");
-    return createGreeterHost(desktop, mainScripts);
+    const { createWarehouseHost } = await import("./warehouse/host-service.ts");
+    return createWarehouseHost(desktop, mainScripts);
   },
   updater: async (shell) => {
     const { createDesktopUpdater } = await import("./updates/updater-service.ts");

@@ -16,7 +16,7 @@ export function createRpcServices(shell: ShellState): DesktopRpcServices {
     getInfo: () => getDesktopInfo(shell),
     getUpdateState: async () => services.updater.loaded?.getState() ?? IDLE_UPDATE_STATE,
     readLocalCacheFile: (uri) => readLocalCacheFile(uri, userData),
-    getWarehouseHost: notBuilt,
+    getWarehouseHost: () => services.warehouseHost.load(),
     listDcpPlugins: notBuilt,
     isAutoSyncEnabled,
     setAutoSyncEnabled,

@@ -2,6 +2,7 @@
 import type * as ProviderMode from "../agent/providers/provider-mode.ts";
 import type * as AgentServerOperations from "../agent/server/agent-server.ts";
 import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
+import type { WarehouseOperations } from "../warehouse/host/warehouse-host.ts";
 import type { DesktopUpdateEvent } from "./updates/update-state.ts";
 
 export interface Services {
@@ -10,7 +11,7 @@ export interface Services {
   readonly builtInPlugin: Service<{ install(): void }>;
   readonly agentServer: Service<AgentServer>;
   readonly aiTracing: Service<AiTracing>;
-  readonly warehouseHost: Service<HelperHost>;
+  readonly warehouseHost: Service<HelperHost & WarehouseOperations>;
   readonly sandboxHost: Service<HelperHost>;
   readonly updater: Service<Updater>;
 }

@@ -10,6 +10,7 @@ import { modelPanel } from "./model-panel.ts";
 import { portPanel } from "./port-panel.ts";
 import { obeyTests } from "./remote.ts";
 import { signedInPerson } from "./signed-in-person.ts";
+import { snowflakePanel } from "./snowflake-panel.ts";
 import { showViews, type View } from "./views.ts";
 
 /** Put in place by the server. */
@@ -17,7 +18,7 @@ declare const OBEYS_TESTS: boolean;
 
 const VIEWS: readonly View[] = [
   { title: "Chat", panels: [chatPanel, modelPanel] },
-  { title: "Warehouse", panels: [cloudPanel] },
+  { title: "Warehouse", panels: [cloudPanel, snowflakePanel] },
   { title: "Plugins", panels: [] },
   { title: "This desktop", panels: [aboutPanel, portPanel, filesPanel, appPanel], isGrid: true },
 ];

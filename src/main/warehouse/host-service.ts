@@ -1,0 +1,42 @@
+/** The warehouse host, with what it needs of the rest of main: the sign-ins and the crash reports. */
+import { join } from "node:path";
+import type { Desktop } from "../../platform/desktop.ts";
+import { WAREHOUSE_PROCESS_TAG } from "../../warehouse/host/exit-report.ts";
+import {
+  disposeWarehouseHost,
+  setUpWarehouseHost,
+  startWarehouseChild,
+  type WarehouseOperations,
+  warehouseOperations,
+} from "../../warehouse/host/warehouse-host.ts";
+import {
+  isExternalAuthBrowserSuppressed,
+  onExternalAuthBrowserSuppressedChange,
+} from "../../warehouse/preferences/sign-in-browser.ts";
+import { ensureBigQueryAccessToken } from "../../warehouse/sign-in/bigquery.ts";
+import { openExternalAuthBrowser } from "../../warehouse/sign-in/browser-gate.ts";
+import { DatabricksTokenStore } from "../../warehouse/sign-in/databricks-tokens.ts";
+import { ensureDatabricksAccessToken } from "../../warehouse/sign-in/databricks.ts";
+import { reportMessage } from "../instrumentation/crash-reports.ts";
+import type { HelperHost } from "../services.ts";
+
+export function createWarehouseHost(
+  desktop: Desktop,
+  mainScripts: string,
+): HelperHost & WarehouseOperations {
+  setUpWarehouseHost({
+    desktop,
+    script: join(mainScripts, "warehouseChild.js"),
+    signIns: {
+      ensureBigQueryAccessToken,
+      ensureDatabricksAccessToken,
+      DatabricksTokenStore,
+      openExternalAuthBrowser,
+      isExternalAuthBrowserSuppressed,
+      onExternalAuthBrowserSuppressedChange,
+    },
+    reportExit: ({ message, ...extra }) =>
+      reportMessage(message, { process: WAREHOUSE_PROCESS_TAG }, extra),
+  });
+  return { ...warehouseOperations, start: startWarehouseChild, dispose: disposeWarehouseHost };
+}

@@ -1,0 +1,81 @@
+/**
+ * The queries of one warehouse that are under way, so that a cancel finds them. A statement can be
+ * cancelled only once the vendor has named it; a cancel that comes earlier, as during a sign-in, waits here.
+ */
+import { errorMessage } from "../../base/error-cause.ts";
+
+export type Warehouse = "Snowflake" | "BigQuery" | "Databricks";
+
+export interface RunningStatement {
+  /** For the log. */
+  readonly label: string;
+  /** With the credentials that started the statement. */
+  readonly cancel: () => Promise<unknown>;
+  /** The same for later, when those may have expired. A failure to get new ones fails the cancel. */
+  readonly renewedCancel?: () => Promise<RunningStatement["cancel"]>;
+}
+
+/** How the log calls a vendor's cancel, at the start of a statement and later. */
+const CANCEL_NAMES = {
+  Snowflake: { early: "SYSTEM$CANCEL_QUERY", late: "cancelSnowflakeOAuthQuery" },
+  BigQuery: { early: "BigQuery jobs.cancel", late: "cancelBigQueryOAuthQuery" },
+  Databricks: { early: "Databricks operation.cancel", late: "Databricks handle.cancel" },
+};
+
+interface ActiveQuery {
+  /** Stays set, so that a second attempt at the statement is cancelled too. */
+  cancelPending: boolean;
+  /** None while the query is starting. */
+  statement?: RunningStatement;
+}
+
+export class ActiveQueries {
+  readonly warehouse: Warehouse;
+  readonly #queries = new Map<string, ActiveQuery>();
+
+  constructor(warehouse: Warehouse) {
+    this.warehouse = warehouse;
+  }
+
+  begin(requestId: string, cancelPending: boolean) {
+    const query: ActiveQuery = { cancelPending };
+    this.#queries.set(requestId, query);
+    const end = () => {
+      if (this.#queries.get(requestId) === query) this.#queries.delete(requestId);
+    };
+    // Synchronous, so that no cancel can come between the look at the query and its change.
+    const started = (statement: RunningStatement) => {
+      query.statement = statement;
+      if (!query.cancelPending) return;
+      end();
+      statement.cancel().catch((error: unknown) => {
+        const { early } = CANCEL_NAMES[this.warehouse];
+        console.warn(
+          `[warehouse-child] ${early} failed during startup window for ${requestId}: ${errorMessage(error)}`,
+        );
+      });
+    };
+    return { started, end };
+  }
+
+  /** For a running statement it ends when the vendor has answered, whatever the answer. */
+  async cancel(requestId: string): Promise<void> {
+    const prefix = `[warehouse-child] Cancel${this.warehouse}Query`;
+    const query = this.#queries.get(requestId);
+    if (query === undefined) {
+      return console.warn(
+        `${prefix}: no active query for ${requestId} (already completed or never started)`,
+      );
+    }
+    query.cancelPending = true;
+    const { statement } = query;
+    if (statement === undefined)
+      return console.log(`${prefix} ${requestId}: deferred (still authenticating)`);
+    console.log(`${prefix} ${requestId} ${statement.label}`);
+    const cancel = (await statement.renewedCancel?.()) ?? statement.cancel;
+    await cancel().catch((error: unknown) => {
+      const { late } = CANCEL_NAMES[this.warehouse];
+      console.warn(`[warehouse-child] ${late} failed for ${requestId}: ${errorMessage(error)}`);
+    });
+  }
+}

@@ -1,0 +1,157 @@
+import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { bigQueryStandIn } from "../../../../dev/vendors/bigquery.ts";
+import { startVendors } from "../../../../dev/vendors/server.ts";
+import { warehouseOperations as host } from "../../host/warehouse-host.ts";
+import { failureOf, setUpTestHost } from "../../testing/test-host.ts";
+import { scanBigQuerySchema } from "./listings.ts";
+import { executeBigQueryStatement } from "./queries.ts";
+
+const place = { projectId: "sample", location: "EU" };
+const params = (sql: string) => ({ ...place, sql });
+
+describe("BigQuery, in the warehouse process", () => {
+  async function setUp() {
+    const bigQuery = bigQueryStandIn({
+      acceptsToken: (token) => token === "secret-token",
+      maxPageRows: 30_000,
+    });
+    const vendors = await startVendors(bigQuery.route);
+    onTestFinished(vendors.close);
+    const signIn = vi.fn(async (_purpose: object) => "secret-token");
+    return {
+      ...setUpTestHost({ env: vendors.env, signIns: { ensureBigQueryAccessToken: signIn } }),
+      bigQuery,
+      signIn,
+    };
+  }
+
+  it("stores every value as the warehouse holds it, and the rows of several pages in order", async () => {
+    const { request, resultOf, log } = await setUp();
+    const cases = [
+      ["9223372036854775807", "9223372036854775807"],
+      ["12345678901234567890.123456789", "12345678901234567890.123456789"],
+      ["false", "false"],
+      ["null::boolean", null],
+      ["timestamptz '2023-11-14 22:13:20.123456Z'", "2023-11-14 22:13:20.123456+00"],
+      ["timestamptz '1969-12-31 23:59:58.999999Z'", "1969-12-31 23:59:58.999999+00"],
+      ["date '2026-01-05'", "2026-01-05"],
+      ["[]::int[]", "[]"],
+      ["[1, 2]", '["1","2"]'],
+      ["[{a: 1, b: [true]}]", '[{"a":"1","b":["true"]}]'],
+    ];
+    const typed = request(params(`select ${cases.map(([sql], at) => `${sql} as c${at}`).join()}`));
+    const [none, many] = [
+      request(params("from sales.orders limit 0")),
+      request(params("from range(70000)")),
+    ];
+    const [{ fields }, , { rowCount }] = await Promise.all([
+      host.executeBigQueryQuery(typed),
+      host.executeBigQueryQuery(none),
+      host.executeBigQueryQuery(many),
+    ]);
+    expect((await resultOf(typed)).rows).toEqual([cases.map(([, stored]) => stored)]);
+    expect(fields[8]).toEqual({ name: "c8", dataTypeID: 20, nativeType: "INTEGER" });
+    expect((await resultOf(none)).names).toContain("customer");
+    expect(rowCount).toBe(50_000);
+    expect((await resultOf(many)).rows.join()).toBe(
+      Array.from({ length: 50_000 }, (_, at) => at).join(),
+    );
+    expect(log()).not.toContain("secret-token");
+  });
+
+  it("cancels a running job, and a cancel that finds no token fails alone", async () => {
+    const { request, bigQuery, signIn } = await setUp();
+    const running = request(params("select sleep_ms(60000)"));
+    const failure = failureOf(host.executeBigQueryQuery(running));
+    await expect.poll(() => bigQuery.jobs.size).toBe(1);
+    await host.testBigQueryConnection(params("select 1"));
+    signIn.mockRejectedValueOnce(new Error("Signed out"));
+    expect(await failureOf(host.cancelBigQueryQuery(running.requestId))).toMatchObject({
+      message: "Signed out",
+    });
+    await host.cancelBigQueryQuery(running.requestId);
+    expect(await failure).toMatchObject({ _tag: "QueryCancelled" });
+    expect(signIn).toHaveBeenLastCalledWith({
+      requestId: running.requestId,
+      requestType: "query_execution",
+    });
+  });
+
+  it("scans and lists, and tells a refused token from a wrong statement", async () => {
+    const { signIn } = await setUp();
+    const purpose = { requestId: "r1", requestType: "schema_scan" };
+    const { tables } = await host.executeBigQuerySchemaScanViaChild({ ...purpose, params: place });
+    expect(tables).toEqual([
+      ["sales.orders", expect.arrayContaining([{ name: "paid", type: "BOOLEAN" }])],
+    ]);
+    expect(signIn).toHaveBeenLastCalledWith(purpose);
+    expect(await host.listBigQueryProjectsViaChild()).toEqual({
+      projects: [{ projectId: "sample", friendlyName: "Sample" }],
+    });
+    expect(await failureOf(host.testBigQueryConnection(params("selec")))).toMatchObject({
+      _tag: "QueryFailed",
+      sdkErrorName: "BigQueryApiRequestError",
+    });
+    signIn.mockResolvedValue("old");
+    expect(await failureOf(host.executeBigQuerySchemaScanViaChild(place))).toMatchObject({
+      _tag: "QueryAuthError",
+    });
+  });
+});
+
+describe("the BigQuery driver", () => {
+  function answerWith(answer: (path: string, body: string) => object) {
+    vi.stubGlobal("fetch", async (url: string, { body }: { body: string }) =>
+      Response.json(answer(url.split("/v2")[1]!, body)),
+    );
+    onTestFinished(() => void vi.unstubAllGlobals().useRealTimers());
+  }
+  const jobReference = { jobId: "j" };
+
+  it("gives up a job after five minutes", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
+    answerWith(() => ({ jobReference, jobComplete: false }));
+    let failure: unknown;
+    void failureOf(executeBigQueryStatement("t", params("slow"))).then(
+      (failed) => (failure = failed),
+    );
+    await vi.advanceTimersByTimeAsync(299_000);
+    expect(failure).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(failure).toMatchObject({ message: "BigQuery query timed out after 5 minutes" });
+  });
+
+  it.each([
+    { status: {}, outcome: "It has not failed" },
+    {
+      status: { errorResult: { reason: "quota" } },
+      outcome: "BigQuery query failed (quota): BigQuery job reported an error",
+    },
+  ])(
+    "asks the job whether listed errors are more than warnings: $outcome",
+    async ({ status, outcome }) => {
+      answerWith((path) =>
+        path.includes("/jobs/") ? { status } : { jobReference, jobComplete: true, errors: [{}] },
+      );
+      expect((await failureOf(executeBigQueryStatement("t", params("q")))).message).toBe(outcome);
+    },
+  );
+
+  it("keeps names inside their path and their quotes, and skips a dataset that cannot be read", async () => {
+    const asked: string[] = [];
+    answerWith((path, body) => {
+      asked.push(body === undefined ? path : JSON.parse(body).query);
+      if (body?.includes("closed")) throw new Error("Access denied");
+      if (body !== undefined)
+        return { rows: [{ f: ["d", "t", "c", "INT64"].map((v) => ({ v })) }] };
+      const [datasetId, nextPageToken] = path.includes("pageToken")
+        ? ["a`\\", ""]
+        : ["closed", "x&y"];
+      return { datasets: [{ datasetReference: { datasetId } }], nextPageToken };
+    });
+    const { tables } = await scanBigQuerySchema("t", { ...place, projectId: "p/q" });
+    expect(tables).toEqual([["d.t", [{ name: "c", type: "INT64" }]]]);
+    expect(asked[1]).toBe("/projects/p%2Fq/datasets?maxResults=1000&pageToken=x%26y");
+    expect(asked[3]).toContain("FROM `p/q.a\\`\\\\.INFORMATION_SCHEMA.COLUMNS`");
+  });
+});

@@ -1,0 +1,53 @@
+/** BigQuery's types, and its rows, in which every scalar is a text. */
+import { isObjectRecord } from "../../../base/untyped-values.ts";
+import { PgTypeOids } from "../../../shared/pg-type-oids.ts";
+import { mapRows } from "../../row-slices.ts";
+import { JSON_ARRAY_OID, typeOidLookup } from "../driver.ts";
+
+export interface BigQueryField {
+  readonly name: string;
+  /** Of a repeated field: that of its elements. */
+  readonly type: string;
+  readonly mode?: string;
+  readonly fields?: readonly BigQueryField[];
+}
+
+export interface BigQueryRow {
+  readonly f: readonly { readonly v?: unknown }[];
+}
+
+export const bigQueryTypeOids = typeOidLookup({
+  [PgTypeOids.TEXT]: ["STRING", "GEOGRAPHY", "RANGE"],
+  [PgTypeOids.BYTEA]: ["BYTES"],
+  [PgTypeOids.INT8]: ["INTEGER", "INT64"],
+  [PgTypeOids.FLOAT8]: ["FLOAT", "FLOAT64"],
+  [PgTypeOids.NUMERIC]: ["NUMERIC", "BIGNUMERIC"],
+  [PgTypeOids.BOOL]: ["BOOLEAN", "BOOL"],
+  [PgTypeOids.TIMESTAMPTZ]: ["TIMESTAMP"],
+  [PgTypeOids.DATE]: ["DATE"],
+  [PgTypeOids.TIME]: ["TIME"],
+  [PgTypeOids.TIMESTAMP]: ["DATETIME"],
+  [PgTypeOids.JSON]: ["RECORD", "STRUCT", "JSON"],
+  [JSON_ARRAY_OID]: ["ARRAY"],
+  [PgTypeOids.INTERVAL]: ["INTERVAL"],
+});
+
+export const decodeBigQueryRows = (
+  rows: readonly BigQueryRow[],
+  fields: readonly BigQueryField[],
+) => mapRows(rows, ({ f }) => f.map(({ v }, at) => decodeCell(v, fields[at])));
+
+function decodeCell(value: unknown, field: BigQueryField | undefined): unknown {
+  if (field === undefined || !isObjectRecord(value)) return value ?? null;
+  if (field.type === "RECORD" && "f" in value) {
+    const cells = value["f"] as BigQueryRow["f"];
+    return Object.fromEntries(
+      (field.fields ?? []).map((member, at) => [member.name, decodeCell(cells[at]?.v, member)]),
+    );
+  }
+  if (field.mode !== "REPEATED" || !Array.isArray(value)) return value;
+  const element = { ...field, mode: "NULLABLE" };
+  return value.map((item: unknown) =>
+    decodeCell(isObjectRecord(item) && "v" in item ? item["v"] : item, element),
+  );
+}

@@ -1,0 +1,239 @@
+import { describe, expect, it, onTestFinished } from "vitest";
+import { databricksStandIn } from "../../../../dev/vendors/databricks.ts";
+import { startVendors } from "../../../../dev/vendors/server.ts";
+import { warehouseOperations as host } from "../../host/warehouse-host.ts";
+import {
+  type DatabricksAccessToken,
+  ExternalAuthBrowserSuppressedError,
+} from "../../ipc-protocol.ts";
+import { failureOf, setUpTestHost } from "../../testing/test-host.ts";
+
+const HOST = "dbc-1.cloud.databricks.com";
+const place = { host: `https://${HOST}/`, httpPath: "/sql/1.0/warehouses/w1" };
+const params = (sql: string) => ({ ...place, sql });
+
+async function setUp() {
+  const main = {
+    signIns: 0,
+    stored: undefined as DatabricksAccessToken | undefined,
+    hasKeyring: true,
+    isSuppressed: false,
+    provenance: "primary",
+    refused: new Set<string>(),
+  };
+  const databricks = databricksStandIn(
+    (token) => token.startsWith("secret-") && !main.refused.has(token),
+  );
+  databricks.answers
+    .set("select one", { columns: { a: "INT" }, rows: [[1]] })
+    .set("select long", "runs");
+  const vendors = await startVendors(databricks.route);
+  onTestFinished(vendors.close);
+  const test = setUpTestHost({
+    env: vendors.env,
+    signIns: {
+      ensureDatabricksAccessToken: async () => {
+        if (main.stored !== undefined) return main.stored;
+        if (main.isSuppressed)
+          throw new ExternalAuthBrowserSuppressedError({
+            message: "No authentication without a browser",
+          });
+        const token = { accessToken: `secret-${++main.signIns}`, provenance: main.provenance };
+        if (main.hasKeyring) main.stored = token;
+        return token;
+      },
+      DatabricksTokenStore: {
+        read: async () =>
+          main.stored ? { ...main.stored, expirationTime: 2 ** 32, hasExpired: false } : null,
+        persist: () => Promise.reject(new Error("Nothing new is there to be stored")),
+        clear: async () => void (main.stored = undefined),
+      },
+    },
+  });
+  return { ...test, databricks, main };
+}
+
+describe("Databricks, through its own library", () => {
+  it("wakes a sleeping warehouse and stores the values of a query", async () => {
+    const { databricks, request, resultOf, log } = await setUp();
+    databricks.warehouseState = "STOPPED";
+    const columns = {
+      n: "DOUBLE",
+      count: "INT",
+      ok: "BOOLEAN",
+      bytes: "BINARY",
+      list: "ARRAY",
+      point: "STRUCT",
+      nothing: "STRING",
+    } as const;
+    const rows = [
+      [1, 7, false, Buffer.from([0xca, 0xfe]), "[1,2]", '{"x":1}', null],
+      [2.5, null, null, null, null, null, null],
+    ];
+    databricks.answers.set("select all", { columns, rows });
+    databricks.answers.set("select none", { columns, rows: [] });
+
+    const [all, none] = [request(params("select all")), request(params("select none"))];
+    await host.executeDatabricksQuery(all);
+    expect(databricks.warehouseState).toBe("RUNNING");
+    expect(await resultOf(all)).toMatchObject({
+      types: ["DOUBLE", "BIGINT", "BOOLEAN", "BLOB", "VARCHAR", "JSON", "VARCHAR"],
+      rows: [
+        ["1.0", "7", "false", "yv4=", "[1,2]", '{"x":1}', null],
+        ["2.5", null, null, null, null, null, null],
+      ],
+    });
+    await host.executeDatabricksQuery(none);
+    expect(await resultOf(none)).toMatchObject({ names: Object.keys(columns), rows: [] });
+    expect(log()).not.toContain("secret-");
+  });
+
+  it("renews a refused sign-in once, and never past a suppressed browser", async () => {
+    const { main, request } = await setUp();
+    const query = () => host.executeDatabricksQuery(request(params("select one")));
+    await query();
+    main.refused.add("secret-1");
+    await query();
+    expect(main.signIns).toBe(2);
+
+    main.refused.add("secret-2").add("secret-3");
+    expect(await failureOf(query())).toMatchObject({ _tag: "QueryAuthError" });
+    expect(main.signIns).toBe(3);
+
+    // Without a warehouse to wake, it is the library that first misses the token.
+    Object.assign(main, { stored: undefined, isSuppressed: true });
+    const onCluster = { ...params("select one"), httpPath: "sql/protocolv1/o/1/cluster" };
+    expect(await failureOf(host.testDatabricksConnection(onCluster))).toMatchObject({
+      _tag: "QueryFailed",
+      sdkErrorName: "ExternalAuthBrowserSuppressedError",
+    });
+    Object.assign(main, { hasKeyring: false, isSuppressed: false });
+    await host.testDatabricksConnection(onCluster);
+    expect(main.signIns).toBe(4);
+  });
+
+  it("says why a statement failed", async () => {
+    const { databricks, main } = await setUp();
+    const test = (sql: string, more = {}) =>
+      failureOf(host.testDatabricksConnection({ ...params(sql), ...more }));
+    expect(await test("select one", { host: `other.example/.${HOST}` })).toMatchObject({
+      sdkErrorName: "UnsupportedDatabricksHostError",
+    });
+    expect(main.signIns).toBe(0);
+
+    databricks.warehouseState = "DELETED";
+    expect(await test("select one")).toMatchObject({
+      message: "Warehouse w1 is DELETED; cannot start. Pick a different warehouse.",
+    });
+
+    databricks.warehouseState = "RUNNING";
+    databricks.answers
+      .set("select flaky", "Connection reset")
+      .set("select forbidden", "[INSUFFICIENT_PERMISSIONS] No SELECT")
+      .set("current_user()", {
+        columns: { current_user: "STRING", current_catalog: "STRING" },
+        rows: [["ada", "main"]],
+      });
+    expect(await test("select flaky")).toMatchObject({
+      _tag: "QueryFailed",
+      message: "Connection reset",
+    });
+    expect([databricks.statements, main.signIns]).toEqual([["select flaky", "select flaky"], 1]);
+    expect(await test("select forbidden")).toMatchObject({
+      message:
+        "[INSUFFICIENT_PERMISSIONS] No SELECT\nDatabricks execution identity: ada (catalog=main, schema=unknown)",
+    });
+  });
+
+  it("cancels a query before it starts and while it runs", async () => {
+    const { databricks, request } = await setUp();
+    const early = { ...request(params("select long")), initialCancelPending: true };
+    expect(await failureOf(host.executeDatabricksQuery(early))).toMatchObject({
+      _tag: "QueryCancelled",
+    });
+
+    const running = request(params("select long"));
+    const failure = failureOf(host.executeDatabricksQuery(running));
+    await expect.poll(() => databricks.statements).toHaveLength(2);
+    await host.executeDatabricksQuery(request(params("select one")));
+    await host.cancelDatabricksQuery(running.requestId);
+    expect([await failure, databricks.cancels]).toMatchObject([{ _tag: "QueryCancelled" }, 2]);
+  });
+
+  it("scans the current catalog for who may not see all", async () => {
+    const { databricks } = await setUp();
+    databricks.answers.set("FROM information_schema.columns", {
+      columns: {
+        table_catalog: "STRING",
+        table_schema: "STRING",
+        table_name: "STRING",
+        column_name: "STRING",
+        data_type: "STRING",
+      },
+      rows: [
+        ["main", "s", "t", "a", "INT"],
+        [null, "s", "u", "b", null],
+        ["main", "s", "", "c", "INT"],
+      ],
+    });
+    expect((await host.executeDatabricksSchemaScanViaChild(place)).tables).toEqual([
+      ["main.s.t", [{ name: "a", type: "INT" }]],
+      ["s.u", [{ name: "b", type: "STRING" }]],
+    ]);
+  });
+
+  it("lists warehouses, catalogs and schemas, as far as the sign-in reaches", async () => {
+    const { databricks, main } = await setUp();
+    expect(
+      await failureOf(host.listDatabricksWarehousesViaChild(`other.example#.${HOST}`)),
+    ).toMatchObject({
+      message: `Refusing to fetch from non-Databricks host "other.example#.${HOST}".`,
+    });
+    expect(main.signIns).toBe(0);
+
+    const odbc_params = { path: "/p" };
+    databricks.listings = {
+      warehouses: [
+        { id: "gone", state: "DELETED", odbc_params },
+        { id: "pathless", state: "RUNNING" },
+        {
+          id: "w1",
+          name: " ",
+          state: "STOPPED",
+          odbc_params,
+          warehouse_type: "OTHER",
+          cluster_size: "Small",
+        },
+      ],
+      catalogs: [
+        { name: "main", comment: " Ours " },
+        { name: " " },
+        { name: "samples", comment: "" },
+      ],
+      schemas: [{ name: "sales" }],
+    };
+    expect((await host.listDatabricksWarehousesViaChild(HOST)).warehouses).toEqual([
+      { id: "w1", name: "w1", state: "STOPPED", httpPath: "/p", clusterSize: "Small" },
+    ]);
+    databricks.withoutScopes.add("secret-1");
+    expect((await host.listDatabricksCatalogsViaChild(HOST)).catalogs).toEqual([
+      { name: "main", comment: "Ours" },
+      { name: "samples" },
+    ]);
+    expect((await host.listDatabricksSchemasViaChild(HOST, " main ")).schemas).toEqual([
+      { name: "sales", catalogName: "main" },
+    ]);
+    expect(await failureOf(host.listDatabricksSchemasViaChild(HOST, " "))).toMatchObject({
+      message: "catalog is required to list schemas",
+    });
+
+    databricks.withoutScopes.add("secret-2").add("secret-3");
+    expect(await failureOf(host.listDatabricksCatalogsViaChild(HOST))).toMatchObject({
+      message:
+        "Databricks UC /api/2.1/unity-catalog/catalogs failed: 403: Provided OAuth token does not have required scopes",
+    });
+    main.provenance = "fallback";
+    expect(await host.listDatabricksCatalogsViaChild(HOST)).toEqual({ catalogs: [] });
+    expect(await host.listDatabricksSchemasViaChild(HOST, " ")).toEqual({ schemas: [] });
+  });
+});

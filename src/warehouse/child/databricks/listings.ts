@@ -1,0 +1,204 @@
+/** What a user can choose from when they connect a Databricks workspace: warehouses, catalogs and schemas. */
+import { Data, Schema } from "effect";
+import { errorMessage } from "../../../base/error-cause.ts";
+import {
+  type DatabricksCatalogList,
+  type DatabricksSchemaList,
+  type DatabricksWarehouse,
+  type DatabricksWarehouseList,
+  DatabricksWarehouseState,
+} from "../../../contract/desktop-contract/warehouse.ts";
+import { normalizeDatabricksHost } from "../../databricks-hosts.ts";
+import { clearToken, ensureAccessToken } from "../auth-bridge-client.ts";
+import { apiErrorText, askWorkspace, checkedWorkspaceHost, type WorkspaceRequest } from "./api.ts";
+
+const MISSING_SCOPES = /does not have required scopes|insufficient_scope/i;
+
+export class DatabricksCatalogRequiredError extends Data.TaggedError(
+  "DatabricksCatalogRequiredError",
+)<{ readonly message: string }> {}
+
+interface ListedWarehouse {
+  readonly id?: string;
+  readonly name?: string;
+  readonly state?: string;
+  readonly odbc_params?: { readonly path?: string };
+  readonly cluster_size?: string;
+  readonly warehouse_type?: string;
+  readonly enable_serverless_compute?: boolean;
+}
+
+interface CatalogEntry {
+  readonly name?: string;
+  readonly comment?: string;
+  readonly catalog_name?: string;
+}
+
+export async function listDatabricksWarehouses(
+  given: string,
+): Promise<typeof DatabricksWarehouseList.Type> {
+  const host = checkedWorkspaceHost(given);
+  console.log(`[databricks-oauth] Listing warehouses for ${host}`);
+  const { accessToken } = await ensureAccessToken(host);
+  const listed = await listAll<ListedWarehouse>(
+    "warehouses",
+    {},
+    {
+      host,
+      accessToken,
+      path: "/api/2.0/sql/warehouses",
+      describeFailure: (status, body) => `Databricks warehouses list failed (${status}): ${body}`,
+    },
+  );
+  const warehouses = listed.flatMap((entry) => usableWarehouse(entry) ?? []);
+  console.log(`[databricks-oauth] Found ${warehouses.length} warehouses for ${host}`);
+  return { warehouses };
+}
+
+export async function listDatabricksCatalogs(
+  given: string,
+): Promise<typeof DatabricksCatalogList.Type> {
+  const catalogs = await unlessLockedDown(given, "catalog list", async (accessToken) => {
+    const host = checkedWorkspaceHost(given);
+    console.log(`[databricks-oauth] Listing catalogs for ${host}`);
+    const listed = await listUnityCatalog("catalogs", {}, { host, accessToken }, "catalogs");
+    console.log(`[databricks-oauth] Found ${listed.length} catalogs for ${host}`);
+    return listed.map(({ named }) => named);
+  });
+  return { catalogs };
+}
+
+export async function listDatabricksSchemas(
+  given: string,
+  givenCatalog: string,
+): Promise<typeof DatabricksSchemaList.Type> {
+  const schemas = await unlessLockedDown(given, "schema list", async (accessToken) => {
+    const [host, catalog] = [checkedWorkspaceHost(given), givenCatalog.trim()];
+    if (catalog === "")
+      throw new DatabricksCatalogRequiredError({ message: "catalog is required to list schemas" });
+    console.log(`[databricks-oauth] Listing schemas in catalog ${catalog} for ${host}`);
+    const listed = await listUnityCatalog(
+      "schemas",
+      { catalog_name: catalog },
+      { host, accessToken },
+      `schemas in ${catalog}`,
+    );
+    console.log(`[databricks-oauth] Found ${listed.length} schemas in ${catalog} for ${host}`);
+    return listed.map(({ named, catalogName }) => ({
+      ...named,
+      catalogName: catalogName || catalog,
+    }));
+  });
+  return { schemas };
+}
+
+function usableWarehouse(entry: ListedWarehouse): typeof DatabricksWarehouse.Type | undefined {
+  const {
+    id,
+    state,
+    cluster_size: clusterSize,
+    warehouse_type: warehouseType,
+    enable_serverless_compute: enableServerlessCompute,
+  } = entry;
+  const httpPath = entry.odbc_params?.path;
+  if (!id || !httpPath || !Schema.is(DatabricksWarehouseState)(state)) {
+    console.warn("[databricks-oauth] Skipping warehouse with missing/unknown fields", {
+      id,
+      state,
+    });
+    return undefined;
+  }
+  if (state === "DELETING" || state === "DELETED") return undefined;
+  return {
+    id,
+    name: entry.name?.trim() || id,
+    state,
+    httpPath,
+    ...(clusterSize && { clusterSize }),
+    ...((warehouseType === "CLASSIC" || warehouseType === "PRO") && { warehouseType }),
+    ...(typeof enableServerlessCompute === "boolean" && { enableServerlessCompute }),
+  };
+}
+
+/**
+ * A workspace that allows only the narrower sign-in keeps its catalogs from us. The list is then empty, and
+ * the window lets the user type the name.
+ */
+async function unlessLockedDown<Entry>(
+  given: string,
+  label: string,
+  list: (accessToken: string) => Promise<Entry[]>,
+): Promise<Entry[]> {
+  const host = normalizeDatabricksHost(given);
+  const token = await ensureAccessToken(host);
+  if (token.provenance === "fallback") {
+    console.log(
+      `[databricks-oauth] Skipping ${label} for ${host} — workspace OAuth lockdown prevents UC access; falling back to free-text input.`,
+    );
+    return [];
+  }
+  try {
+    return await list(token.accessToken);
+  } catch (error) {
+    if (!MISSING_SCOPES.test(errorMessage(error))) throw error;
+  }
+  console.log(
+    `[databricks-oauth] Cached OAuth token missing required scopes for ${host}; clearing and re-authenticating`,
+  );
+  await clearToken(host);
+  const renewed = await ensureAccessToken(host);
+  if (renewed.provenance !== "fallback") return await list(renewed.accessToken);
+  console.log(
+    `[databricks-oauth] Re-auth landed on fallback profile for ${host} — UC unavailable; returning empty ${label}.`,
+  );
+  return [];
+}
+
+/** Entries without a name are left out. */
+async function listUnityCatalog(
+  member: "catalogs" | "schemas",
+  query: Readonly<Record<string, string>>,
+  access: Pick<WorkspaceRequest, "host" | "accessToken">,
+  label: string,
+) {
+  const path = `/api/2.1/unity-catalog/${member}`;
+  const describeFailure = (status: number, body: string) =>
+    `Databricks UC ${path} failed: ${apiErrorText(status, body)}`;
+  try {
+    const listed = await listAll<CatalogEntry>(
+      member,
+      { ...query, max_results: "1000" },
+      { ...access, path, describeFailure },
+    );
+    return listed.flatMap((entry) => {
+      const [name, comment] = [entry.name?.trim(), entry.comment?.trim()];
+      return name
+        ? { named: { name, ...(comment && { comment }) }, catalogName: entry.catalog_name?.trim() }
+        : [];
+    });
+  } catch (error) {
+    console.warn(
+      `[databricks-oauth] Listing ${label} failed for ${access.host}:`,
+      errorMessage(error),
+    );
+    throw error;
+  }
+}
+
+async function listAll<Entry>(
+  member: "warehouses" | "catalogs" | "schemas",
+  query: Readonly<Record<string, string>>,
+  request: WorkspaceRequest,
+): Promise<Entry[]> {
+  const entries: Entry[] = [];
+  const search = new URLSearchParams(query);
+  for (;;) {
+    const path = search.size === 0 ? request.path : `${request.path}?${search.toString()}`;
+    const page = await askWorkspace<
+      { [key in typeof member]?: Entry[] } & { next_page_token?: string }
+    >({ ...request, path });
+    entries.push(...(page[member] ?? []));
+    if (!page.next_page_token) return entries;
+    search.set("page_token", page.next_page_token);
+  }
+}

@@ -1,0 +1,34 @@
+/** The columns of a Databricks workspace: of all catalogs, or of the current one for who may not see more. */
+import type { SchemaScanResult } from "../../../contract/desktop-contract/warehouse.ts";
+import type { DatabricksConnectionParams } from "../../ipc-protocol.ts";
+import { cellText, schemaScanResult } from "../driver.ts";
+import { runDatabricksWithRetry } from "./statements.ts";
+
+const ALL_CATALOGS = `SELECT table_catalog, table_schema, table_name, column_name, data_type
+FROM system.information_schema.columns
+ORDER BY table_catalog, table_schema, table_name, ordinal_position`;
+
+const CURRENT_CATALOG = `SELECT current_catalog() AS table_catalog, table_schema, table_name, column_name, data_type
+FROM information_schema.columns
+ORDER BY table_schema, table_name, ordinal_position`;
+
+export async function scanDatabricksSchema(
+  params: DatabricksConnectionParams,
+): Promise<typeof SchemaScanResult.Type> {
+  const { rows } = await runDatabricksWithRetry(params, ALL_CATALOGS).catch(() =>
+    runDatabricksWithRetry(params, CURRENT_CATALOG),
+  );
+  return schemaScanResult(
+    rows.flatMap((row) => {
+      const [catalog, schema, table] = ["table_catalog", "table_schema", "table_name"].map((name) =>
+        cellText(row[name]),
+      );
+      if (!schema || !table) return [];
+      return {
+        table: catalog ? `${catalog}.${schema}.${table}` : `${schema}.${table}`,
+        name: cellText(row["column_name"]),
+        type: cellText(row["data_type"] ?? "STRING"),
+      };
+    }),
+  );
+}

@@ -1,0 +1,106 @@
+/** The columns of a Snowflake database, schema by schema. */
+import { Data } from "effect";
+import { errorMessage } from "../../../base/error-cause.ts";
+import { isObjectRecord } from "../../../base/untyped-values.ts";
+import type {
+  SchemaFilter,
+  SchemaScanResult,
+  SnowflakeSchemaScanParams,
+} from "../../../contract/desktop-contract/warehouse.ts";
+import { cellText, scanInBatches, type ScannedColumn, schemaScanResult } from "../driver.ts";
+import { getSnowflakeConnection, snowflakeConnectionKey } from "./connections.ts";
+import type { SnowflakeRow } from "./sdk.ts";
+import { runSnowflakeStatement } from "./statements.ts";
+
+const SCHEMAS_AT_ONCE = 10;
+
+export class InvalidSnowflakeIdentifierError extends Data.TaggedError(
+  "InvalidSnowflakeIdentifierError",
+)<{ readonly message: string }> {}
+
+export async function scanSnowflakeSchema(
+  params: typeof SnowflakeSchemaScanParams.Type,
+): Promise<typeof SchemaScanResult.Type> {
+  console.log("[snowflake-oauth] Starting schema scan", params);
+  const connection = await getSnowflakeConnection(params);
+  const run = (sql: string) =>
+    runSnowflakeStatement(connection, sql, snowflakeConnectionKey(params));
+  const database = params.database && identifier("database", params.database);
+
+  const listed = await run(database ? `SHOW SCHEMAS IN DATABASE ${database}` : "SHOW SCHEMAS");
+  console.log(
+    "[snowflake-oauth] First schema row:",
+    Object.keys(listed[0] ?? {}),
+    JSON.stringify(listed[0]),
+  );
+  const names = listed
+    .map((row) => cellText(row["name"] ?? row["NAME"] ?? row["schema_name"]))
+    .filter((name) => name !== "" && name !== "INFORMATION_SCHEMA");
+  console.log(`[snowflake-oauth] Found ${names.length} schemas before filtering:`, names);
+  const schemas = filterSchemas(names, params.schemaFilter);
+  console.log(`[snowflake-oauth] ${schemas.length} schemas after filtering`);
+
+  const scanSchema = async (name: string) => {
+    const schema = identifier("schema", name);
+    try {
+      return (
+        await run(`SHOW COLUMNS IN SCHEMA ${database ? `${database}.${schema}` : schema}`)
+      ).map(scannedColumn);
+    } catch (error) {
+      console.warn(`[snowflake-oauth] Failed to scan schema ${name}:`, errorMessage(error));
+      return [];
+    }
+  };
+  const result = schemaScanResult(
+    await scanInBatches(schemas, SCHEMAS_AT_ONCE, scanSchema, (done) =>
+      console.log(`[snowflake-oauth] Scanned ${done}/${schemas.length} schemas`),
+    ),
+  );
+  console.log(`[snowflake-oauth] Schema scan complete: ${result.tables.length} tables found`);
+  return result;
+}
+
+/** The name goes into a statement without quotes. */
+function identifier(kind: "database" | "schema", name: string): string {
+  if (/^[A-Za-z0-9_$]+$/.test(name.trim())) return name.trim();
+  throw new InvalidSnowflakeIdentifierError({
+    message: `Invalid Snowflake ${kind} identifier: ${name}. Only alphanumeric, underscore, and dollar sign characters are allowed.`,
+  });
+}
+
+function filterSchemas(
+  names: readonly string[],
+  { include = [], exclude = [] }: typeof SchemaFilter.Type = {},
+): string[] {
+  const [wanted, unwanted] = [include.map(patternTest), exclude.map(patternTest)];
+  return names
+    .filter((name) => wanted.length === 0 || wanted.some((pattern) => pattern.test(name)))
+    .filter((name) => !unwanted.some((pattern) => pattern.test(name)));
+}
+
+/** `*` and `?` are the only wildcards. */
+function patternTest(pattern: string): RegExp {
+  const source = pattern.replace(/\*+|[^]/gu, (part) =>
+    part.startsWith("*") ? ".*" : part === "?" ? "." : RegExp.escape(part),
+  );
+  return new RegExp(`^${source}$`, "isu");
+}
+
+function scannedColumn(row: SnowflakeRow): ScannedColumn {
+  const cell = (name: string) => row[name] ?? row[name.toUpperCase()];
+  return {
+    table: `${cellText(cell("schema_name"))}.${cellText(cell("table_name"))}`,
+    name: cellText(cell("column_name")),
+    type: typeName(cell("data_type")),
+  };
+}
+
+/** Snowflake describes a type as JSON, such as `{"type":"FIXED","precision":38}`. */
+function typeName(described: unknown): string {
+  try {
+    const description: unknown = typeof described === "string" ? JSON.parse(described) : described;
+    return cellText(isObjectRecord(description) ? description["type"] : described);
+  } catch {
+    return cellText(described);
+  }
+}

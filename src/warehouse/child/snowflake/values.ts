@@ -1,0 +1,50 @@
+/** Snowflake's types, and the values that its SDK makes of a result. */
+import { PgTypeOids } from "../../../shared/pg-type-oids.ts";
+import { exactNumber } from "../../parquet/exact-number.ts";
+import { JSON_ARRAY_OID, plainValue, typeOidLookup } from "../driver.ts";
+
+/** The SDK's "fixed" is left to be text, which holds any such number exactly. */
+export const snowflakeTypeOids = typeOidLookup({
+  [PgTypeOids.NUMERIC]: ["NUMBER", "DECIMAL", "NUMERIC"],
+  [PgTypeOids.INT4]: ["INT", "INTEGER"],
+  [PgTypeOids.INT8]: ["BIGINT"],
+  [PgTypeOids.INT2]: ["SMALLINT", "TINYINT", "BYTEINT"],
+  [PgTypeOids.FLOAT8]: ["FLOAT", "FLOAT8", "DOUBLE", "DOUBLE PRECISION"],
+  [PgTypeOids.FLOAT4]: ["FLOAT4", "REAL"],
+  [PgTypeOids.VARCHAR]: ["VARCHAR"],
+  [PgTypeOids.CHAR]: ["CHAR", "CHARACTER"],
+  [PgTypeOids.TEXT]: ["STRING", "TEXT"],
+  [PgTypeOids.BYTEA]: ["BINARY", "VARBINARY"],
+  [PgTypeOids.BOOL]: ["BOOLEAN"],
+  [PgTypeOids.DATE]: ["DATE"],
+  [PgTypeOids.TIME]: ["TIME"],
+  [PgTypeOids.TIMESTAMP]: ["DATETIME", "TIMESTAMP", "TIMESTAMP_NTZ"],
+  [PgTypeOids.TIMESTAMPTZ]: ["TIMESTAMP_LTZ", "TIMESTAMP_TZ"],
+  [PgTypeOids.JSON]: ["VARIANT", "OBJECT"],
+  [JSON_ARRAY_OID]: ["ARRAY"],
+});
+
+/** A date as the SDK makes it. */
+interface SnowflakeDate extends Date {
+  readonly getEpochSeconds?: () => number;
+  readonly getNanoSeconds?: () => number;
+}
+
+/** Numbers are asked for as text, because the SDK's own lose digits. */
+export function snowflakeValue(value: unknown, nativeType: string | undefined): unknown {
+  if (typeof value === "string")
+    return nativeType === "fixed" || nativeType === "real" ? exactNumber(value) : value;
+  if (value instanceof Date) return isoText(value);
+  return Array.isArray(value)
+    ? value.map((item) => snowflakeValue(item, undefined))
+    : plainValue(value);
+}
+
+/** With the microseconds, where there are any: the date itself ends at milliseconds. */
+function isoText(date: SnowflakeDate): string | null {
+  if (Number.isNaN(date.getTime())) return null;
+  const micros = Math.floor((date.getNanoSeconds?.() ?? 0) / 1_000);
+  if (micros % 1_000 === 0 || date.getEpochSeconds === undefined) return date.toISOString();
+  const second = new Date(date.getEpochSeconds() * 1_000).toISOString();
+  return second.replace("000Z", `${String(micros).padStart(6, "0")}Z`);
+}
