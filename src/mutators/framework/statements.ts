@@ -21,6 +21,15 @@ export async function hasRow(
   return (await query(tx, text, params)).length > 0;
 }
 
+/** The first row of a statement whose `$1` is a UUID. An id that is none finds nothing. */
+export async function findById<Row>(
+  tx: ServerTx,
+  text: string,
+  params: readonly [id: string, ...others: unknown[]],
+): Promise<Row | undefined> {
+  return isUuid(params[0]) ? (await query<Row>(tx, text, params))[0] : undefined;
+}
+
 /**
  * The rows of a statement that takes the organisation as `$1` and a list of UUIDs as `$2`. Ids out
  * of specs and content need not be UUIDs; such an id matches nothing, but would fail the statement.

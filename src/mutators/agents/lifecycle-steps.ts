@@ -1,0 +1,69 @@
+/** What goes with archiving, restoring and deleting a chat on the server, once its guard has passed. */
+import { Effect } from "effect";
+import { tryServerStep } from "../framework/effectful-bodies.ts";
+import { query } from "../framework/statements.ts";
+
+export const readStatusColumn = Effect.fn("zero-mutators.agents.readStatusColumn")(function* (
+  agentId: string,
+  column: "status" | "pre_archive_status",
+) {
+  const [agent] = yield* onAgent<{ value: string | null }>(
+    agentId,
+    `select ${column} as value from agents where id = $1 and organization_id = $2`,
+    `Failed to read ${column} for agent ${agentId}`,
+  );
+  return agent?.value ?? null;
+});
+
+/** The caller names the recent item, so it is marked only when it is one of this chat. */
+export function markRecentItemArchived(agentId: string, recentItemId: string) {
+  return tryServerStep("Failed to archive recent item", (tx, { orgId }) =>
+    query(
+      tx,
+      `update recent_items set status = 'archived'
+       where item_id = $1 and organization_id = $2 and id = $3`,
+      [agentId, orgId, recentItemId],
+    ),
+  );
+}
+
+export const clearArchivedRecentItem = Effect.fn("zero-mutators.agents.clearArchivedRecentItem")(
+  function* (agentId: string) {
+    yield* onAgent(
+      agentId,
+      `update recent_items set status = null
+     where item_id = $1 and organization_id = $2 and type = 'agent' and status = 'archived'`,
+      `Failed to restore recents row for agent ${agentId}`,
+    );
+  },
+);
+
+/** `union` drops repeats, so parents that form a circle end too. */
+const WITH_TREE = `
+  with recursive tree as (
+    select id from agents where id = $1 and organization_id = $2
+    union
+    select child.id from agents child join tree on child.parent_agent_id = tree.id
+    where child.organization_id = $2
+  )`;
+
+/** Deletes the subagents at every depth, and the recent items of them and of the chat. The chat itself stays. */
+export const deleteDescendantsAndRecents = Effect.fn(
+  "zero-mutators.agents.deleteDescendantsAndRecents",
+)(function* (agentId: string) {
+  yield* onAgent(
+    agentId,
+    `${WITH_TREE} delete from recent_items
+     where organization_id = $2 and type = 'agent' and item_id in (select id::text from tree)`,
+    `Failed to delete recents rows for agent ${agentId}`,
+  );
+  yield* onAgent(
+    agentId,
+    `${WITH_TREE} delete from agents where id in (select id from tree) and id <> $1`,
+    `Failed to delete subagents of agent ${agentId}`,
+  );
+});
+
+function onAgent<Row>(agentId: string, statement: string, failure: string) {
+  return tryServerStep(failure, (tx, { orgId }) => query<Row>(tx, statement, [agentId, orgId]));
+}

@@ -1,0 +1,49 @@
+/** Puts the changes of one metric in a row. */
+import { Schema } from "effect";
+import { nextVersionTimestampMs } from "../../shared/metrics/metric-version-time.ts";
+import type { MutatorContext, MutatorTx } from "../../shared/mutator-environment.ts";
+import { findById } from "../framework/statements.ts";
+
+/**
+ * Locks the metric and gives the time for its change. On the server that is later than every stored
+ * one, whatever the clocks say; in a client it is the caller's.
+ */
+export async function lockMetricForUpdate(
+  tx: MutatorTx,
+  ctx: MutatorContext,
+  { metricId, timestamp }: { readonly metricId: string; readonly timestamp: number },
+  { includeLatestVersion = false } = {},
+): Promise<number> {
+  if (tx.location === "client") {
+    return timestamp;
+  }
+  const metric = "metrics m where m.id = $1 and m.organization_id = $2";
+  if (!(await findById(tx, `select 1 from ${metric} for update`, [metricId, ctx.orgId]))) {
+    throw new MetricMutationTargetError({ message: `Metric ${metricId} not found`, metricId });
+  }
+  // Only a statement that starts after the lock sees the version that its last holder wrote.
+  const times = await findById<{ metricMs: number; versionMs: number | null }>(
+    tx,
+    `select coalesce(extract(epoch from m.updated_at) * 1000, 0)::double precision as "metricMs",
+       (select extract(epoch from max(v.created_at)) * 1000 from metric_versions v
+        where $3 and v.metric_id = m.id and v.organization_id = $2)::double precision as "versionMs"
+     from ${metric}`,
+    [metricId, ctx.orgId, includeLatestVersion],
+  );
+  if (!times) {
+    throw new MetricMutationTargetError({
+      message: `Locked metric ${metricId} disappeared before timestamp allocation`,
+      metricId,
+    });
+  }
+  return nextVersionTimestampMs({
+    nowMs: Date.now(),
+    metricUpdatedAtMs: times.metricMs,
+    latestVersionCreatedAtMs: times.versionMs ?? times.metricMs,
+  });
+}
+
+export class MetricMutationTargetError extends Schema.TaggedError<MetricMutationTargetError>()(
+  "MetricMutationTargetError",
+  { message: Schema.String, metricId: Schema.String },
+) {}

@@ -1,0 +1,19 @@
+/** Warehouse connections, as a client predicts their changes. The server replaces all three. */
+import { Schema } from "effect";
+import { defineMutator } from "../framework/define-mutator.ts";
+import { text, timestamp } from "../framework/fields.ts";
+
+export const ConnectionArgs = Schema.Struct({ id: text });
+export const ArchiveConnectionArgs = Schema.Struct({ id: text, timestamp });
+
+export const admin = {
+  archiveAnalyticalDatabaseConfig: defineMutator(ArchiveConnectionArgs, ({ tx, args }) =>
+    tx.mutate.analyticalDatabaseConfigs.update({ id: args.id, archivedAt: args.timestamp }),
+  ),
+  unarchiveAnalyticalDatabaseConfig: defineMutator(ConnectionArgs, ({ tx, args }) =>
+    tx.mutate.analyticalDatabaseConfigs.update({ id: args.id, archivedAt: null }),
+  ),
+  deleteAnalyticalDatabaseConfig: defineMutator(ConnectionArgs, ({ tx, args }) =>
+    tx.mutate.analyticalDatabaseConfigs.delete({ id: args.id }),
+  ),
+};

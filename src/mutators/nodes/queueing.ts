@@ -1,0 +1,110 @@
+/** The two ways to a queued run: with a new flow around a query, and on a node that exists. */
+import { Schema } from "effect";
+import {
+  AUTOMATION_SCRIPT_ROWS_MESSAGE,
+  isAutomationScriptSource,
+} from "../../shared/connections.ts";
+import { ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
+import type { Mutation } from "../framework/define-mutator.ts";
+import {
+  anyValue,
+  anyValues,
+  optionalBoolean,
+  optionalNumber,
+  optionalText,
+  text,
+  timestamp,
+} from "../framework/fields.ts";
+import { creation, insertLatestVersion, insertNode, insertQueuedRun } from "./node-rows.ts";
+import { type NodeRunCacheMetadata, provisionalNodeCacheKey } from "./run-cache-keys.ts";
+import { applyNodeSqlEdit } from "./sql-edit.ts";
+
+const runFields = { nodeId: text, versionId: text, runId: text };
+
+export const FlowWithQueryNodeArgs = Schema.Struct({
+  flowId: text,
+  ...runFields,
+  sql: text,
+  analyticalDatabaseConfigId: text,
+  name: optionalText,
+  timestamp,
+});
+
+export async function insertFlowWithQueryNode(
+  mutation: Mutation<typeof FlowWithQueryNodeArgs.Type>,
+): Promise<void> {
+  const { tx, args, ctx } = mutation;
+  const { nodeId, versionId, analyticalDatabaseConfigId } = args;
+  await tx.mutate.flows.insert({
+    id: args.flowId,
+    name: args.name || "Untitled Flow",
+    isEphemeral: true,
+    ...creation(ctx, args.timestamp),
+    updatedAt: args.timestamp,
+  });
+  const spec = {
+    kind: "warehouse_query",
+    engine: "warehouse",
+    code: args.sql,
+    inputs: [],
+    analyticalDatabaseConfigId,
+  };
+  await insertNode({ ...mutation, args: { ...args, name: args.name || "Untitled Node" } }, spec);
+  await insertQueuedRun(mutation, {
+    id: args.runId,
+    versionId,
+    // The query has no upstream nodes, so this key is the final one.
+    cacheKey: provisionalNodeCacheKey({ nodeId, spec }),
+    ...(tx.location === "server" && { upstreamInputs: [] }),
+  });
+}
+
+export const ExecuteNodeArgs = Schema.Struct({
+  ...runFields,
+  parameterValues: Schema.optional(anyValues),
+  /** With the next three fields: the node is to run with this SQL, in a new version. */
+  sql: optionalText,
+  newVersionId: optionalText,
+  currentSpec: Schema.optional(anyValue),
+  versionOrdinal: optionalNumber,
+  analyticalDatabaseConfigId: optionalText,
+  /** Accepted, and not used. */
+  invalidateUpstream: optionalBoolean,
+  upstreamRuns: Schema.optional(Schema.Array(Schema.Struct(runFields))),
+  timestamp,
+});
+export type ExecuteNodeArgs = typeof ExecuteNodeArgs.Type;
+
+/** A run that `metadataByRunId` does not know gets a provisional key. */
+export async function queueNodeExecution(
+  mutation: Mutation<ExecuteNodeArgs>,
+  metadataByRunId?: ReadonlyMap<string, NodeRunCacheMetadata>,
+): Promise<void> {
+  const { nodeId, runId, parameterValues, versionOrdinal = 0, upstreamRuns = [] } = mutation.args;
+  const { targetVersionId, targetSpec: spec, newSpec } = applyNodeSqlEdit(mutation.args);
+  if (isAutomationScriptSource(spec)) {
+    throw new ZeroMutatorExecutionError({ message: AUTOMATION_SCRIPT_ROWS_MESSAGE });
+  }
+  if (newSpec) {
+    await insertLatestVersion(mutation, {
+      id: targetVersionId,
+      nodeId,
+      versionOrdinal: versionOrdinal + 1,
+      spec: newSpec,
+    });
+  }
+  const queue = (id: string, versionId: string, provisionalKey?: () => string) =>
+    insertQueuedRun(mutation, {
+      id,
+      versionId,
+      ...(metadataByRunId?.get(id) ?? { cacheKey: provisionalKey?.() ?? `pending-run-${id}` }),
+    });
+  await queue(
+    runId,
+    targetVersionId,
+    spec && (() => provisionalNodeCacheKey({ nodeId, spec, parameterValues })),
+  );
+  for (const upstream of upstreamRuns) {
+    await queue(upstream.runId, upstream.versionId);
+  }
+}
