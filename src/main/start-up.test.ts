@@ -7,6 +7,7 @@ import {
   type ScriptedDesktop,
   type ScriptedDesktopOptions,
 } from "../platform/testing/scripted-desktop.ts";
+import { warehouseOperations } from "../warehouse/host/warehouse-host.ts";
 import type { AgentServer, InstallMarker, Updater } from "./services.ts";
 import type { ServiceLoaders } from "./shell-state.ts";
 import { loadShell } from "./shell.ts";
@@ -81,6 +82,7 @@ describe("start-up", () => {
     await start({
       rpcServer: () => Promise.reject(new Error("no rpc")),
       warehouseHost: async () => ({
+        ...warehouseOperations,
         ...(await host("warehouse")()),
         start: () => new Promise(() => {}),
       }),
@@ -198,6 +200,7 @@ describe("quitting", () => {
       rpcServer: host("rpc"),
       agentServer: agentServer(() => 0),
       warehouseHost: async () => ({
+        ...warehouseOperations,
         ...(await host("warehouse")()),
         dispose: () => Promise.reject(new Error("stuck")),
       }),

@@ -1,7 +1,7 @@
 /** Walks over many rows without holding up the process, which has to answer a cancel within seconds. */
 import { setImmediate } from "node:timers/promises";
 
-const SLICE_ROWS = 5_000;
+export const SLICE_ROWS = 5_000;
 
 /** Lets the event loop run between the slices. */
 export async function* rowSlices<Row>(rows: readonly Row[]): AsyncGenerator<readonly Row[]> {

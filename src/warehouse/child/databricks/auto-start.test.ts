@@ -1,0 +1,44 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import { ensureDatabricksWarehouseRunning } from "./auto-start.ts";
+
+vi.mock("../auth-bridge-client.ts", () => ({
+  ensureAccessToken: async () => ({ accessToken: "t" }),
+}));
+
+const place = { host: "dbc-1.cloud.databricks.com", httpPath: "/sql/2.0/warehouses/w?o=1" };
+
+it.each([
+  { states: ["STOPPING", "STOPPED", "STARTING", "RUNNING"], starts: 1, outcome: "usable" },
+  { states: ["STARTING", "RUNNING"], starts: 0, outcome: "usable" },
+  {
+    states: ["STARTING", "STOPPED"],
+    starts: 0,
+    outcome: "Warehouse w returned to STOPPED after starting; aborting",
+  },
+  {
+    states: ["STOPPED", "DELETING"],
+    starts: 1,
+    outcome: "Warehouse w entered DELETING during start; aborting",
+  },
+  {
+    states: ["STARTING"],
+    starts: 0,
+    outcome: "Warehouse w did not reach RUNNING within 5 minutes (last state: STARTING)",
+  },
+  { states: ["DELETED"], host: "adb-1.azuredatabricks.net", starts: 0, outcome: "usable" },
+  { states: ["DELETED"], httpPath: "sql/1.0/warehouses/w", starts: 0, outcome: "usable" },
+])("$states: $outcome", async ({ states, starts, outcome, ...other }) => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
+  onTestFinished(() => void vi.unstubAllGlobals().useRealTimers());
+  let [started, asked] = [0, 0];
+  vi.stubGlobal("fetch", async (url: string) => {
+    if (url.endsWith("/w/start")) return Response.json({ started: ++started });
+    return Response.json({ state: states[asked++] ?? states.at(-1) });
+  });
+  const ended = ensureDatabricksWarehouseRunning({ ...place, ...other }).then(
+    () => "usable",
+    ({ message }: Error) => message,
+  );
+  await vi.advanceTimersByTimeAsync(400_000);
+  expect([await ended, started]).toEqual([outcome, starts]);
+});
