@@ -24,6 +24,9 @@ export interface DepartureSettings {
   readonly isHeadless: boolean;
 }
 
+/** A later "Leave app?" is about something else, such as the window's closing. */
+const QUESTION_MS = 5_000;
+
 const makesRequest = (url: string) => /^(https?|file):/.test(url);
 
 export function watchDepartures(
@@ -32,6 +35,7 @@ export function watchDepartures(
 ): Departures {
   /** Where the page is about to go. A verdict is kept, since asking can open another program. */
   let departure: { url: string; isStopped?: boolean; loaderId?: string } | undefined;
+  let departedAt = 0;
   let ownUrl: string | undefined;
   let shownUrl = "";
   const verdict = () => departure !== undefined && (departure.isStopped ??= leaves(departure.url));
@@ -39,11 +43,13 @@ export function watchDepartures(
   devTools.on("Page.frameRequestedNavigation", ({ frameId, url, reason, disposition }) => {
     if (frameId !== targetId || disposition !== "currentTab") return;
     departure = reason === "reload" ? undefined : { url };
+    departedAt = Date.now();
   });
   devTools.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
     if (frameId !== targetId) return;
     const announced = departure?.url === url && departure.loaderId === undefined;
     departure = { ...(announced && departure), url, loaderId };
+    departedAt = Date.now();
     // What the page showed before, it may show again.
     if (navigationType !== "differentDocument" || url === ownUrl) departure.isStopped = false;
     if (url === ownUrl) ownUrl = undefined;
@@ -60,7 +66,7 @@ export function watchDepartures(
     if (frameId === targetId) shownUrl = url;
   });
   devTools.on("Page.javascriptDialogOpening", ({ type }) => {
-    if (type === "beforeunload" && verdict()) {
+    if (type === "beforeunload" && Date.now() - departedAt < QUESTION_MS && verdict()) {
       departure = undefined;
       devTools.tell("Page.handleJavaScriptDialog", { accept: false }); // it stays, so nothing is lost
     } else if (isHeadless) {
@@ -68,10 +74,6 @@ export function watchDepartures(
       const accept = type === "alert" || type === "beforeunload";
       devTools.tell("Page.handleJavaScriptDialog", { accept });
     }
-  });
-  devTools.on("Page.frameStoppedLoading", ({ frameId }) => {
-    // Or the question at the window's closing would be taken for this departure's.
-    if (frameId === targetId && departure?.isStopped === true) departure = undefined;
   });
 
   const load = async (address: string) => {

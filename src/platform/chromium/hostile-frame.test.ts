@@ -39,6 +39,7 @@ interface Attempt {
   readonly script?: string;
   readonly input?: "click" | "right click" | "Ctrl+P";
   readonly place?: "sandboxed srcdoc" | "page";
+  readonly hasUnsavedWork?: true;
   /** All that the application hears. */
   readonly heard: readonly string[];
   /** What the script ends with. */
@@ -149,6 +150,12 @@ const ATTEMPTS: Record<string, Attempt> = {
     input: "click",
     heard: ["navigating about:blank"],
   },
+  "sends a window with unsaved work to an empty page": {
+    script: `top.location = "about:blank"`,
+    input: "click",
+    hasUnsavedWork: true,
+    heard: ["navigating about:blank"],
+  },
   "sends the window to another site": {
     script: `top.location = "${OUTSIDE}"`,
     input: "click",
@@ -192,6 +199,7 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
     `<script>
        addEventListener("message", ({ data }) => data !== "go" && desktop.send("outcome", data));
        desktop.on("go", () => (frames[0] ?? window).postMessage("go", "*"));
+       ${attempt.hasUnsavedWork ? "onbeforeunload = (event) => event.preventDefault();" : ""}
        onload = () => desktop.send("outcome", "loaded");
      </script>${place === "page" ? hostile : `<iframe style="${WHOLE}" ${source}></iframe>`}`,
   );
@@ -202,6 +210,12 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   await window.page.load(`${test.site}/app`);
   await expect.poll(() => outcomes).toEqual(["loaded"]);
   heard.length = test.requests.length = 0;
+  const stopWatching = (await window.page.devTools).on(
+    "Page.javascriptDialogClosed",
+    (question) => {
+      if (question.result) heard.push("a question"); // without a display, one that stays gets a yes
+    },
+  );
   window.page.send("go");
   await expect.poll(() => outcomes).toHaveLength(2);
   if (input !== undefined)
@@ -213,6 +227,7 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   await expect.poll(() => [outcomes.at(-1), ...requests()]).toEqual([outcome, ...attempt.heard]);
   await delay(300); // for what must not happen
   stop();
+  stopWatching();
   expect(requests()).toEqual(attempt.heard);
   await expect
     .poll(() => runInPage(window, "return location.href").catch(String))

@@ -59,7 +59,10 @@ async function openHiddenPage(all: DevToolsSession, pageUrl: string): Promise<De
 function showInPage(title: string, body: string): Promise<boolean> {
   const notice = new Notification(title, { body });
   return new Promise((resolve) => {
-    notice.addEventListener("click", () => resolve(true));
+    notice.addEventListener("click", () => {
+      resolve(true);
+      notice.close();
+    });
     notice.addEventListener("close", () => resolve(false));
     notice.addEventListener("error", () => resolve(false));
   });

@@ -22,7 +22,8 @@ export function drawMenu(
   const style = new CSSStyleSheet(); // the page's content policy may forbid a style element
   style.replaceSync(`
     :host { color-scheme: light dark; }
-    menu { margin: 0; padding: 4px; min-width: 160px; border: 1px solid GrayText; border-radius: 6px;
+    :host::before { content: ""; position: fixed; inset: 0; } /* gets the clicks on frames too */
+    menu { position: relative; margin: 0; padding: 4px; min-width: 160px; border: 1px solid GrayText; border-radius: 6px;
       background: Canvas; color: CanvasText; font: 13px/20px system-ui, sans-serif; box-shadow: 0 4px 16px #0006; }
     button { all: unset; display: block; box-sizing: border-box; width: 100%; padding: 3px 12px; border-radius: 4px; }
     button:disabled { color: GrayText; }
@@ -59,12 +60,11 @@ export function drawMenu(
       if (!event.type.startsWith("pointer")) event.preventDefault(); // the field keeps its focus
     };
     const onPointer = (event: MouseEvent) => {
-      if (!event.composedPath().includes(host)) {
-        if (event.type === "pointerdown") close(null);
-        return;
-      }
+      if (!host.isConnected) return close(null); // the page has taken its panel away
+      const target = shadow.elementFromPoint(event.clientX, event.clientY);
       keepFromPage(event);
-      const role = roles.get(shadow.elementFromPoint(event.clientX, event.clientY));
+      if (event.type === "mousedown" && !menu.contains(target)) close(null);
+      const role = roles.get(target);
       if (event.type === "click" && event.isTrusted && role !== undefined) close(role);
     };
     const onKey = (event: KeyboardEvent) => {
@@ -96,7 +96,8 @@ export function drawMenu(
       place.on === "page"
         ? [place.x * zoom, place.y * zoom]
         : [place.x - screenX - border, place.y - screenY - (outerHeight - height - border)];
-    host.style.left = `${Math.max(0, Math.min(x, width - host.offsetWidth))}px`;
-    host.style.top = `${Math.max(0, Math.min(y, height - host.offsetHeight))}px`;
+    const { width: right = 0, height: bottom = 0 } = visualViewport ?? {}; // without scroll bars
+    host.style.left = `${Math.max(0, Math.min(x, right * zoom - host.offsetWidth))}px`;
+    host.style.top = `${Math.max(0, Math.min(y, bottom * zoom - host.offsetHeight))}px`;
   });
 }
