@@ -10,6 +10,7 @@ const FOLDER = "dist/desktop/main";
 const ENTRIES = {
   ...PI_EXTENSION_ENTRIES,
   main: "src/main/main.ts",
+  dcpSandboxChild: "src/dcp-host/dcpSandboxChild.ts",
   warehouseChild: "src/warehouse/warehouseChild.ts",
 };
 

@@ -1,0 +1,205 @@
+/**
+ * Carries out the HTTP requests of running plugins in the main process. It alone sees the values of their
+ * secrets, and takes them out of everything that goes back.
+ */
+import { setMaxListeners } from "node:events";
+import {
+  createSecretRedactor,
+  findSecretReferencesInUrl,
+  type SecretRedactor,
+} from "../../dcp/host-fetch/redaction.ts";
+import {
+  resolveHostFetchRedirect,
+  rewriteRequestForRedirect,
+} from "../../dcp/host-fetch/redirects.ts";
+import {
+  collectSecretReferences,
+  createHostFetchRejection,
+  mergeSecretReferences,
+  parseHostFetchUrl,
+} from "../../dcp/host-fetch/render.ts";
+import {
+  DcpHostFetchRejectedError,
+  type DcpHostFetchRequest,
+  type DcpHostFetchResponse,
+  DcpSecretHostApprovalRequiredError,
+} from "../../dcp/host-fetch/requests.ts";
+import type { DcpEgressBridgeError } from "../protocol.ts";
+import {
+  type DcpEgressExecution,
+  executeHostFetchHop,
+  type Hop,
+  type HopDependencies,
+} from "./hop.ts";
+
+/** The first request counts too. */
+const MAX_HOPS = 20;
+/** A shorter secret, such as the user name "api", may stand in a host name by chance. */
+const SHORTEST_KEY = 8;
+
+export interface DcpHostEgressDependencies extends HopDependencies {
+  readonly recordAudit: (event: { readonly eventType: string } & Record<string, unknown>) => void;
+}
+
+export interface DcpHostEgress {
+  /** Gives the function that ends the registration, and with it the requests still under way. */
+  register(execution: DcpEgressExecution): () => void;
+  execute(call: {
+    executionId: string;
+    request: DcpHostFetchRequest;
+  }): Promise<DcpHostFetchResponse>;
+  /** Removes every secret that has been resolved for the execution so far. */
+  redactExecutionValue(executionId: string, value: unknown): unknown;
+}
+
+interface Registration {
+  readonly execution: DcpEgressExecution;
+  readonly signal: AbortSignal;
+  readonly secretValues: Set<string>;
+  /** For the values as they are now. */
+  redactor?: SecretRedactor | undefined;
+}
+
+export function createDcpHostEgress(dependencies: DcpHostEgressDependencies): DcpHostEgress {
+  const registrations = new Map<string, Registration>();
+  return {
+    register(execution) {
+      const { executionId } = execution;
+      if (registrations.has(executionId)) {
+        throw createHostFetchRejection("InvalidRequest", "Duplicate DCP execution identifier.");
+      }
+      const end = new AbortController();
+      setMaxListeners(0, end.signal);
+      registrations.set(executionId, { execution, signal: end.signal, secretValues: new Set() });
+      return () => {
+        registrations.delete(executionId);
+        end.abort();
+      };
+    },
+
+    async execute({ executionId, request }) {
+      const registration = registrations.get(executionId);
+      if (registration === undefined) {
+        throw createHostFetchRejection("InvalidRequest", "The DCP egress execution is not active.");
+      }
+      const { pluginId, pluginVersion } = registration.execution;
+      const secretNames = collectSecretReferences(request).map(({ name }) => name);
+      const audit = (eventType: string, details: object) =>
+        dependencies.recordAudit({ eventType, pluginId, pluginVersion, secretNames, ...details });
+      try {
+        const { response, destinationHost } = await executeHostFetch(
+          registration,
+          request,
+          dependencies,
+        );
+        audit("secret_egress_completed", { destinationHost, status: response.status });
+        return response;
+      } catch (error) {
+        const failure = knownFailure(error);
+        const where = failure.host === undefined ? {} : { destinationHost: failure.host };
+        if (failure._tag === "DcpHostFetchRejectedError") {
+          audit("secret_egress_denied", { ...where, reason: failure.reason });
+        } else {
+          audit("secret_host_approval_required", { ...where, reason: "ApprovalRequired" });
+        }
+        throw failure;
+      }
+    },
+
+    redactExecutionValue(executionId, value) {
+      const registration = registrations.get(executionId);
+      return registration === undefined ? value : redact(registration, value);
+    },
+  };
+}
+
+/** Of an unexpected failure nothing goes to the plugin: its text may hold anything. */
+export function knownFailure(error: unknown): typeof DcpEgressBridgeError.Type {
+  return error instanceof DcpHostFetchRejectedError ||
+    error instanceof DcpSecretHostApprovalRequiredError
+    ? error
+    : createHostFetchRejection("TransportFailed", "The host egress request failed safely.");
+}
+
+async function executeHostFetch(
+  registration: Registration,
+  request: DcpHostFetchRequest,
+  dependencies: HopDependencies,
+) {
+  const { execution, signal, secretValues } = registration;
+  const resolveSecret = (pluginId: string, name: string) => {
+    const value = dependencies.resolveSecret(pluginId, name);
+    if (value && !secretValues.has(value)) {
+      secretValues.add(value);
+      registration.redactor = undefined;
+    }
+    return value;
+  };
+  let hop: Hop = {
+    request,
+    url: parseHostFetchUrl(request.url),
+    redirected: false,
+    carried: [],
+    signal,
+  };
+  for (let count = 0; count < MAX_HOPS; count++) {
+    const { references, values, response } = await executeHostFetchHop(execution, hop, {
+      ...dependencies,
+      resolveSecret,
+    });
+    const url = resolveHostFetchRedirect(response, hop.request);
+    if (url === undefined) {
+      return {
+        response: redactHostFetchResponse(registration, response),
+        destinationHost: hop.url.hostname,
+      };
+    }
+    if (url.hostname !== hop.url.hostname) assertHostNameHoldsNoSecret(url, secretValues);
+    hop = {
+      request: rewriteRequestForRedirect(hop.request, response.status),
+      url,
+      redirected: true,
+      carried: mergeSecretReferences(
+        hop.carried,
+        findSecretReferencesInUrl(url, references, values),
+      ),
+      signal,
+    };
+  }
+  throw createHostFetchRejection(
+    "RedirectDenied",
+    `Maximum redirect count of ${MAX_HOPS} exceeded.`,
+  );
+}
+
+/** Such a name would go to name servers, into stored decisions and, in lower case, past the redaction. */
+function assertHostNameHoldsNoSecret({ hostname }: URL, secretValues: ReadonlySet<string>): void {
+  const isInName = (value: string) =>
+    value.length >= SHORTEST_KEY && hostname.includes(value.toLowerCase());
+  if (![...secretValues].some(isInName)) return;
+  throw createHostFetchRejection(
+    "RedirectDenied",
+    "The redirect names a host that contains a secret.",
+  );
+}
+
+/** Also of the secrets of earlier requests: a server may give back what it was told before. */
+function redactHostFetchResponse(
+  registration: Registration,
+  response: DcpHostFetchResponse,
+): DcpHostFetchResponse {
+  const { statusText, headers, bodyText, url } = response;
+  return {
+    ...response,
+    statusText: redact(registration, statusText),
+    headers: redact(registration, headers),
+    bodyText: redact(registration, bodyText),
+    url: redact(registration, url),
+  };
+}
+
+function redact<Value>(registration: Registration, value: Value): Value {
+  if (registration.secretValues.size === 0) return value;
+  registration.redactor ??= createSecretRedactor([...registration.secretValues]);
+  return registration.redactor.redactDeep(value) as Value;
+}

@@ -1,0 +1,137 @@
+/**
+ * What stands behind the functions of a connector's context. Permissions, ids and the source come from
+ * the execution, never from the values of a call.
+ */
+import { realpath, stat } from "node:fs/promises";
+import { Data, Schema } from "effect";
+import { isObjectRecord, isPlainRecord } from "../../base/untyped-values.ts";
+import { FreeRecord } from "../../dcp/contract/fields.ts";
+import { DcpPermissionCheckRequest } from "../../dcp/contract/permissions.ts";
+import { createDcpSecretResolverFromRecord } from "../../dcp/kit/secret-resolver.ts";
+import type { ExecuteDcpPluginPayload } from "../protocol.ts";
+import { readRegularFile } from "../safe-read.ts";
+import { createDcpLocalSqlTransport } from "../sql-transport/transport.ts";
+import type { Diagnostics } from "./diagnostics.ts";
+import type { DcpEgressBridgeClient } from "./egress-client.ts";
+import type { Service } from "./isolate.ts";
+import { createDcpPermissionChecker } from "./permission-checks.ts";
+import type { VerifiedPlugin } from "./verification.ts";
+
+export class DcpPluginPermissionDeniedError extends Data.TaggedError(
+  "DcpPluginPermissionDeniedError",
+)<{ readonly message: string }> {}
+
+export interface Execution {
+  readonly request: ExecuteDcpPluginPayload;
+  readonly plugin: VerifiedPlugin;
+  readonly sourceKey: string;
+  readonly diagnostics: Diagnostics;
+  readonly egress: DcpEgressBridgeClient;
+  /** Aborted when the execution is over. */
+  readonly signal: AbortSignal;
+}
+
+const decodeText = Schema.decodeUnknownSync(Schema.NonEmptyString);
+const decodeRecord = Schema.decodeUnknownSync(FreeRecord);
+const decodeCheck = Schema.decodeUnknownSync(DcpPermissionCheckRequest);
+
+export function createDcpCapabilityBroker(execution: Execution): Record<string, Service> {
+  const { request, sourceKey, diagnostics, egress, signal } = execution;
+  const { requestId, pluginId, pluginVersion } = request;
+  const { permissions, trustTier } = execution.plugin;
+  const check = createDcpPermissionChecker(request.permissionDecisions, trustTier, diagnostics);
+
+  function assertAllowed(action: string, resource: string, context?: FreeRecord): void {
+    const { allowed, reason } = check({
+      pluginId,
+      pluginVersion,
+      permissions,
+      action,
+      resource,
+      context,
+    });
+    if (!allowed)
+      throw new DcpPluginPermissionDeniedError({ message: reason ?? `${action} denied` });
+  }
+  async function allowedPath(given: unknown, operation: "read" | "stat"): Promise<string> {
+    const path = await realpath(decodeText(given));
+    assertAllowed("filesystem.read", path, { path, operation });
+    return path;
+  }
+
+  return {
+    hostFetch: { atOnce: 16, answer: (given) => egress.hostFetch(requestId, given) },
+    httpFetch: {
+      atOnce: 16,
+      answer: (url, options) => egress.hostFetch(requestId, toDcpHostFetchRequest(url, options)),
+    },
+    localSqlTransport: {
+      atOnce: 8,
+      answer: createDcpLocalSqlTransport({
+        policies: request.localSqlTransportPolicies ?? [],
+        secrets: createDcpSecretResolverFromRecord(request.localSqlTransportSecrets ?? {}),
+        pluginId,
+        sourceKey,
+        signal,
+      }),
+    },
+    readFile: {
+      atOnce: 1,
+      async answer(given, wanted) {
+        const encoding = decodeText(wanted ?? "utf8");
+        if (!Buffer.isEncoding(encoding)) throw new TypeError(`Unknown encoding: ${encoding}`);
+        return readRegularFile(await allowedPath(given, "read")).toString(encoding);
+      },
+    },
+    statFile: {
+      async answer(given) {
+        const status = await stat(await allowedPath(given, "stat"));
+        const { size, mtimeMs, ctimeMs, birthtimeMs } = status;
+        return { size, mtimeMs, ctimeMs, birthtimeMs, isFile: status.isFile() };
+      },
+    },
+    getEnv: {
+      answer(given) {
+        const name = decodeText(given);
+        assertAllowed("environment.get", name);
+        return Object.hasOwn(process.env, name) ? process.env[name] : undefined;
+      },
+    },
+    // Only advice: the connector names the permissions itself.
+    checkPermission: {
+      answer: (given) => check(decodeCheck({ ...decodeRecord(given), pluginId, pluginVersion })),
+    },
+    auditLog: {
+      answer(event) {
+        if (!isPlainRecord(event)) throw new TypeError("An audit event must be a record");
+        diagnostics.makeRoomFor(event);
+        diagnostics.audit(event);
+      },
+    },
+  };
+}
+
+/** Every value becomes a literal, so such a call carries no secret. The main process checks the form. */
+function toDcpHostFetchRequest(url: unknown, options: unknown): object {
+  const { method, headers, body, redirect } = decodeRecord(options);
+  if (typeof (body ?? "") !== "string") {
+    throw new TypeError(
+      "DCP host fetch accepts string bodies; use the typed hostFetch body contract for secret substitution.",
+    );
+  }
+  const literal = (value: unknown) => ({ chunks: [{ _tag: "Literal", value: String(value) }] });
+  const pairs = Array.isArray(headers)
+    ? headers
+    : Object.entries(isObjectRecord(headers) ? headers : {});
+  return {
+    url,
+    method: method || undefined,
+    headers: pairs.map(([name, value]) => ({
+      _tag: "TemplateHeader",
+      name: String(name),
+      value: literal(value),
+    })),
+    body: typeof body === "string" ? { _tag: "TextBody", value: literal(body) } : undefined,
+    redirect: redirect || undefined,
+  };
+}

@@ -1,0 +1,64 @@
+/** The sandbox process's end of the egress bridge: it asks the main process for every HTTP request. */
+import { Data, Option, Schema } from "effect";
+import { isObjectRecord } from "../../base/untyped-values.ts";
+import {
+  closeBridgeClient,
+  createBridgeClientState,
+  sendBridgeRequest,
+} from "../../contract/helper-transport/side-bridge.ts";
+import { createHostFetchRejection } from "../../dcp/host-fetch/render.ts";
+import type { DcpHostFetchResponse } from "../../dcp/host-fetch/requests.ts";
+import type { ParentChannel } from "../../platform/desktop.ts";
+import { DcpEgressBridgeReply, EGRESS_BRIDGE_PORT } from "../protocol.ts";
+
+export class DcpEgressBridgeUnavailableError extends Data.TaggedError(
+  "DcpEgressBridgeUnavailableError",
+)<{ readonly message: string }> {}
+
+export interface DcpEgressBridgeClient {
+  /** Waits for the port. The request is as the plugin wrote it. */
+  hostFetch(executionId: string, request: unknown): Promise<DcpHostFetchResponse>;
+  close(): void;
+}
+
+/** The port comes right after the process reports ready, so this must be called before. */
+export function openEgressBridgeClient(parent: ParentChannel | undefined): DcpEgressBridgeClient {
+  if (parent === undefined) {
+    const message = "The DCP egress bridge requires the parent port of a helper process.";
+    throw new DcpEgressBridgeUnavailableError({ message });
+  }
+  const state = createBridgeClientState();
+  const receive = (reply: unknown) => {
+    if (!isObjectRecord(reply) || typeof reply["id"] !== "string") return;
+    state.pending.get(reply["id"])?.resolve(reply);
+  };
+  const stops = [
+    parent.on("message", ({ data, ports: [port] }) => {
+      if (!isObjectRecord(data) || data["kind"] !== EGRESS_BRIDGE_PORT) return;
+      if (port === undefined || state.port !== undefined) return;
+      state.port = port;
+      stops.push(port.on("message", receive));
+      port.start();
+      state.ready.resolve(port);
+    }),
+  ];
+  return {
+    async hostFetch(executionId, request) {
+      const sent = sendBridgeRequest(state, "dcp-egress", (id) => ({ id, executionId, request }));
+      const reply = Option.getOrThrowWith(
+        Schema.decodeUnknownOption(DcpEgressBridgeReply)(await sent),
+        () =>
+          createHostFetchRejection(
+            "InvalidRequest",
+            "The host egress bridge returned a malformed response.",
+          ),
+      );
+      if (reply.ok) return reply.result;
+      throw reply.error;
+    },
+    close() {
+      const error = new DcpEgressBridgeUnavailableError({ message: "DCP egress bridge closed." });
+      closeBridgeClient({ state, stops, error });
+    },
+  };
+}

@@ -1,0 +1,199 @@
+/**
+ * The world of a plugin's code: the language, four classes for URLs and texts, and one way to ask the
+ * process for something. Plugin code can replace any built-in object after this has run, so the limits
+ * here rest on local variables alone.
+ */
+type Send = (id: number, service: string, values: string) => void;
+export type Tools = ReturnType<typeof prepare>;
+
+/** Travels into the isolate as text, so it uses its arguments and the language itself, nothing else. */
+export function prepare(askNow: (question: string, values: string) => string) {
+  const world = globalThis as any;
+  // An isolate compiles code from strings, whatever flags the process has.
+  for (const sample of [() => {}, async () => {}, function* () {}, async function* () {}]) {
+    const prototype = Object.getPrototypeOf(sample);
+    const refuse = function () {
+      throw new EvalError("Code generation from strings disallowed for this context");
+    };
+    Object.defineProperty(refuse, "name", { value: prototype.constructor.name });
+    refuse.prototype = prototype;
+    Object.defineProperty(prototype, "constructor", { value: refuse });
+  }
+  world.Function = Function.prototype.constructor;
+  delete world.eval;
+  delete world.WebAssembly;
+
+  const MAX_CALLS = 1_000;
+  const MAX_CHARACTERS = 32 * 1024 * 1024;
+  const { stringify } = JSON;
+  const write = (value: unknown): string => {
+    const text = stringify(value);
+    if (text.length > MAX_CHARACTERS) throw new Error("Too much data at once");
+    return text;
+  };
+  const open = (outcome: string) => {
+    const { value, error } = JSON.parse(outcome);
+    if (error) throw Object.assign(new Error(error.message), error);
+    return value;
+  };
+  const now = (question: string, ...values: unknown[]) => open(askNow(question, write(values)));
+
+  class Query {
+    #pairs: string[][];
+    #changed: (query: string) => void;
+    constructor(init: any = "", changed = (_query: string) => {}) {
+      const list =
+        Object(init) !== init
+          ? String(init)
+          : Symbol.iterator in init
+            ? [...init]
+            : Object.entries(init);
+      this.#pairs = now("query", list, "toString").pairs;
+      this.#changed = changed;
+    }
+    static {
+      for (const method of [
+        "append",
+        "delete",
+        "get",
+        "getAll",
+        "has",
+        "set",
+        "sort",
+        "toString",
+      ]) {
+        (this.prototype as any)[method] = function (this: Query, ...values: unknown[]) {
+          const { pairs, result } = now("query", this.#pairs, method, ...values.map(String));
+          this.#pairs = pairs;
+          if (result === undefined) this.#changed(now("query", pairs, "toString").result);
+          return result;
+        };
+      }
+    }
+    get size() {
+      return this.#pairs.length;
+    }
+    entries = () => this.#pairs.map((pair) => [...pair]).values();
+    keys = () => this.#pairs.map(([name]) => name).values();
+    values = () => this.#pairs.map(([, value]) => value).values();
+    forEach = (use: (value: unknown, name: unknown, all: Query) => void) =>
+      this.#pairs.forEach(([name, value]) => use(value, name, this));
+    [Symbol.iterator] = this.entries;
+  }
+  const urlParts =
+    "href origin protocol username password host hostname port pathname search hash".split(" ");
+  class Url {
+    #parts: Record<string, string>;
+    constructor(...texts: unknown[]) {
+      this.#parts = now("url", ...texts.filter((text) => text !== undefined).map(String));
+    }
+    static {
+      for (const part of urlParts) {
+        Object.defineProperty(this.prototype, part, {
+          get(this: Url) {
+            return this.#parts[part];
+          },
+          set(this: Url, value) {
+            this.#parts = now("changeUrl", String(this), part, String(value));
+          },
+        });
+      }
+    }
+    static canParse = (...texts: unknown[]) => {
+      try {
+        return Boolean(new Url(...texts));
+      } catch {
+        return false;
+      }
+    };
+    get searchParams() {
+      return new Query(
+        this.#parts["search"],
+        (query) => void Object.assign(this, { search: query }),
+      );
+    }
+    toString = () => this.#parts["href"]!;
+    toJSON = this.toString;
+  }
+  class Encoder {
+    encoding = "utf-8";
+    encode(text: unknown = "") {
+      const bytes: string = world.unescape(encodeURIComponent(String(text).toWellFormed()));
+      return Uint8Array.from(bytes, (byte) => byte.charCodeAt(0));
+    }
+  }
+  class Decoder {
+    #options: unknown[];
+    constructor(label = "utf-8", { fatal = false, ignoreBOM = false } = {}) {
+      this.#options = [label, fatal, ignoreBOM];
+      this.decode();
+    }
+    decode(bytes: any = []) {
+      const list = bytes.buffer
+        ? new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+        : new Uint8Array(bytes);
+      let text = "";
+      for (let at = 0; at < list.length; at += 8192)
+        text += String.fromCharCode(...list.subarray(at, at + 8192));
+      return now("decode", text, ...this.#options);
+    }
+  }
+  Object.assign(world, {
+    URL: Url,
+    URLSearchParams: Query,
+    TextEncoder: Encoder,
+    TextDecoder: Decoder,
+  });
+
+  let send: Send;
+  let last = 0;
+  let unanswered = 0;
+  let unansweredCharacters = 0;
+  const waiting = new Map<number, (outcome: string) => void>();
+  async function ask(service: string, ...values: unknown[]): Promise<any> {
+    const text = write(values);
+    if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once"); // the process would drown in them
+    if (unansweredCharacters + text.length > MAX_CHARACTERS)
+      throw new Error("Too much data at once");
+    unanswered += 1;
+    unansweredCharacters += text.length;
+    const id = ++last;
+    const outcome = new Promise<string>((resolve) => waiting.set(id, resolve));
+    send(id, service, text);
+    return open(await outcome);
+  }
+  let library: any;
+  return {
+    ask,
+    /** Gives the outcome of the whole program. */
+    async run(given: Send, program: () => unknown): Promise<string> {
+      send = given;
+      try {
+        return write({ value: await program() });
+      } catch (thrown: any) {
+        const message = String(thrown?.message ?? thrown).slice(0, 100_000);
+        return write({ error: { name: String(thrown?._tag ?? thrown?.name ?? "Error"), message } });
+      }
+    },
+    settle(id: number, outcome: string, askedCharacters: number) {
+      unanswered -= 1;
+      unansweredCharacters -= askedCharacters;
+      waiting.get(id)?.(outcome);
+      waiting.delete(id);
+    },
+    useLibrary(given: any) {
+      library = given;
+      library.useWait((ms: number) => ask("wait", ms));
+    },
+    /** A connector's function gives a value, a promise or an effect. */
+    finish: async (answer: any) => {
+      if (Object(answer) !== answer || !(Symbol.for("effect/Effect") in answer)) return answer;
+      if (library === undefined) await ask("library");
+      return library.run(answer);
+    },
+    decode: async (schema: unknown, value: unknown) => {
+      if (library === undefined) await ask("library");
+      return library.decode(schema, value);
+    },
+  };
+}

@@ -1,0 +1,123 @@
+/** The permission checks of one execution: the plugin's permissions first, then what the user has decided. */
+import type {
+  DcpPermissionCheckRequest,
+  DcpPermissionCheckResult,
+  DcpPermissionViolation,
+} from "../../dcp/contract/permissions.ts";
+import type { DcpTrustTier } from "../../dcp/contract/vocabularies.ts";
+import {
+  evaluateEnvironmentPermission,
+  evaluateFilesystemPermission,
+  evaluateIpcPermission,
+  evaluateNetworkPermission,
+  evaluateSubprocessPermission,
+} from "../permission-policy.ts";
+import {
+  type DecisionKey,
+  isSameDecisionKey,
+  notApprovedText,
+  refusePrompt,
+  storedDenialText,
+} from "../prompt-refusal.ts";
+import type { PermissionDecision } from "../protocol.ts";
+import type { Diagnostics } from "./diagnostics.ts";
+
+export type PermissionChecker = (request: DcpPermissionCheckRequest) => DcpPermissionCheckResult;
+
+const OTHER_THAN_NETWORK = ["filesystem", "environment", "subprocess", "ipc"] as const;
+type PermissionType = (typeof OTHER_THAN_NETWORK)[number] | "network";
+
+/** Of two stored decisions with one key the later counts. */
+export function createDcpPermissionChecker(
+  stored: readonly PermissionDecision[],
+  trustTier: DcpTrustTier,
+  diagnostics: Diagnostics,
+): PermissionChecker {
+  return (request) => {
+    const { pluginId, pluginVersion, action, resource, context } = request;
+    const type = OTHER_THAN_NETWORK.find((name) => action.startsWith(`${name}.`)) ?? "network";
+    const key = { pluginId, pluginVersion, permissionType: type, resource: resource ?? "*" };
+    const deny = (result: DcpPermissionCheckResult) => {
+      const violation: DcpPermissionViolation = {
+        violationType: type,
+        pluginId,
+        pluginVersion,
+        attemptedAction: action,
+        ...(resource !== undefined && { deniedResource: resource }),
+        occurredAt: new Date().toISOString(),
+        ...(context !== undefined && { context }),
+      };
+      diagnostics.makeRoomFor(violation);
+      diagnostics.violations.push(violation);
+      return result;
+    };
+    const denyBecause = (reason: string) => deny({ allowed: false, reason, requiresPrompt: false });
+
+    const evaluation = evaluate(type, request, trustTier);
+    if (!evaluation.allowed) return deny(evaluation);
+    const decision = [...stored, ...diagnostics.permissionDecisions].findLast((candidate) =>
+      isSameDecisionKey(candidate, key),
+    );
+    if (decision?.granted === false) return denyBecause(storedDenialText(key, action));
+    if (decision !== undefined || request.permissions[type]?.level !== "prompt") return evaluation;
+    const denial = denyBecause(notApprovedText(key));
+    recordRefusedPrompt(key, request, diagnostics);
+    return denial;
+  };
+}
+
+function evaluate(
+  type: PermissionType,
+  { permissions, action, resource = "", context = {} }: DcpPermissionCheckRequest,
+  trustTier: DcpTrustTier,
+): DcpPermissionCheckResult {
+  const { path, protocol, port, resolvedAddresses } = context;
+  switch (type) {
+    case "filesystem":
+      return evaluateFilesystemPermission(
+        permissions,
+        trustTier,
+        typeof path === "string" ? path : resource,
+        (["write", "delete"] as const).find((verb) => action.endsWith(`.${verb}`)) ?? "read",
+      );
+    case "environment":
+      return evaluateEnvironmentPermission(permissions, trustTier, resource);
+    case "subprocess":
+      return evaluateSubprocessPermission(permissions, trustTier, resource);
+    case "ipc":
+      return evaluateIpcPermission(permissions, trustTier, resource);
+    case "network":
+      return evaluateNetworkPermission(
+        permissions,
+        trustTier,
+        resource,
+        typeof protocol === "string" ? protocol : undefined,
+        typeof port === "number" ? port : undefined,
+        Array.isArray(resolvedAddresses)
+          ? resolvedAddresses.filter((address) => typeof address === "string")
+          : undefined,
+      );
+  }
+}
+
+function recordRefusedPrompt(
+  key: DecisionKey,
+  { pluginId, pluginVersion, action, resource }: DcpPermissionCheckRequest,
+  diagnostics: Diagnostics,
+): void {
+  const decision = refusePrompt(key);
+  const { permissionType, granted, decidedBy, updatedAt } = decision;
+  const about = { pluginId, pluginVersion, permissionType, action, ...(resource && { resource }) };
+  diagnostics.permissionDecisions.push(decision);
+  diagnostics.auditEvents.push(
+    { eventType: "permission_prompt_requested", ...about, requestedAt: updatedAt },
+    {
+      eventType: "permission_prompt_resolved",
+      ...about,
+      granted,
+      decidedBy,
+      reason: "approval_channel_unavailable",
+      resolvedAt: updatedAt,
+    },
+  );
+}

@@ -1,0 +1,44 @@
+/** The grammar for each engine. Their modules are large, so whatever imports this is loaded on first use. */
+import type { CommonTokenStream } from "antlr4ng";
+import { PostgreSQL } from "dt-sql-parser/dist/parser/postgresql/index.js";
+import { TrinoSQL } from "dt-sql-parser/dist/parser/trino/index.js";
+import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
+import { GenericSqlDialect } from "../../sql/generic-sql/generic-sql.ts";
+
+export type GrammarKind = "trino" | "generic" | "postgresql";
+
+export function grammarKindOf(engine: DcpSqlEngine): GrammarKind {
+  return engine === "trino" ? "trino" : engine === "mssql" ? "generic" : "postgresql";
+}
+
+export interface Grammar {
+  validate(text: string): readonly { readonly message: string }[];
+  /** Nothing for a text with errors. */
+  splitSQLByStatement(text: string): readonly unknown[] | null;
+}
+
+/** Kept for the life of the process: a grammar gets faster with use. */
+export function grammarOf(engine: DcpSqlEngine): Grammar {
+  const kind = grammarKindOf(engine);
+  return (grammars[kind] ??= new GRAMMARS[kind]());
+}
+
+// The listener that a parser is born with prints pieces of the SQL to standard error.
+class QuietPostgreSql extends PostgreSQL {
+  protected override createParserFromTokenStream(tokens: CommonTokenStream) {
+    const parser = super.createParserFromTokenStream(tokens);
+    parser.removeErrorListeners();
+    return parser;
+  }
+}
+
+class QuietTrinoSql extends TrinoSQL {
+  protected override createParserFromTokenStream(tokens: CommonTokenStream) {
+    const parser = super.createParserFromTokenStream(tokens);
+    parser.removeErrorListeners();
+    return parser;
+  }
+}
+
+const GRAMMARS = { trino: QuietTrinoSql, generic: GenericSqlDialect, postgresql: QuietPostgreSql };
+const grammars: Partial<Record<GrammarKind, Grammar>> = {};
