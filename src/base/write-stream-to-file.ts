@@ -12,6 +12,6 @@ export async function writeStreamToFile(
     await file.writeFile(body, { signal }).finally(() => file.close());
   } catch (error) {
     await rm(path, { force: true });
-    throw error;
+    throw signal.aborted ? signal.reason : error; // which says more than "aborted"
   }
 }

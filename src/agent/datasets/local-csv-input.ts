@@ -15,8 +15,7 @@ export function localCsvSourceInput(source: {
   const given = isPlainRecord(source.sourceInput) ? source.sourceInput : {};
   const { hasHeaders, columnNames: names } = given;
   const columnNames = Array.isArray(names) ? names.flatMap((name) => nonEmptyText(name) ?? []) : [];
-  // Trimming would take away the delimiter of tab-separated files.
-  const delimiter = given["delimiter"] === "\t" ? "\t" : nonEmptyText(given["delimiter"]);
+  const delimiter = nonEmptyText(given["delimiter"]);
   return {
     localSourceRef,
     displayName: localInput.displayName,

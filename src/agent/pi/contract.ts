@@ -30,8 +30,8 @@ export interface HarnessHealth {
 /** It serves one turn at a time. */
 export interface HarnessSession {
   readonly sessionId: string;
-  /** True once the agent's process is gone: the session serves no more turns. */
-  readonly hasEnded: Effect.Effect<boolean>;
+  /** False once the agent's process is gone, or its folder has changed so that it must start anew. */
+  readonly isUsable: Effect.Effect<boolean>;
   /** Applies from the next turn. */
   readonly setModels: (models: HarnessModelSelection) => Effect.Effect<void>;
   readonly submitTurn: (turn: HarnessTurnRequest) => Stream.Stream<HarnessEvent, HarnessTurnError>;

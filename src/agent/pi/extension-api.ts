@@ -5,6 +5,7 @@ export interface PiExtensionApi {
     event: "session_start" | "session_shutdown",
     handler: (event: unknown, context: { readonly ui: PiUi }) => Awaitable<void>,
   ): void;
+  on(event: "tool_execution_end", handler: (call: { readonly toolCallId: string }) => void): void;
   registerTool<Input>(tool: PiTool<Input>): void;
 }
 

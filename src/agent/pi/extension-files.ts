@@ -23,6 +23,7 @@ interface PiStart {
   readonly env: NodeJS.ProcessEnv;
   readonly rules: readonly PermissionRule[] | undefined;
   readonly readOnly: readonly string[];
+  readonly skillsSource: string | undefined;
   readonly sandboxEntryPath: string;
 }
 
@@ -43,7 +44,7 @@ export function toolGateFile(start: PiStart): AgentFile | undefined {
   return generated(start, "cc-tool-gate.cjs", [
     `const { makeToolGate } = require(${json(fileURLToPath(piExtensionUrl("piToolGate")))});`,
     ...workspaceConstants(start),
-    "module.exports = makeToolGate({ cwd: CWD, rules: RULES, readOnly: READ_ONLY });",
+    "module.exports = makeToolGate(WORKSPACE);",
   ]);
 }
 
@@ -51,7 +52,7 @@ const fsGuardFile = (start: PiStart) =>
   generated(start, "fs-guard.ts", [
     `import { guardFileTools } from ${json(piExtensionUrl("piFsGuard"))};`,
     ...workspaceConstants(start),
-    "export default (pi) => guardFileTools(pi, { cwd: CWD, rules: RULES, readOnly: READ_ONLY });",
+    "export default (pi) => guardFileTools(pi, WORKSPACE);",
   ]);
 
 function bashSandboxFile(start: PiStart): AgentFile {
@@ -84,10 +85,10 @@ const todosToolFile = (start: PiStart) =>
     `export { registerTodosTool as default } from ${json(piExtensionUrl("piTodosTool"))};`,
   ]);
 
-const workspaceConstants = ({ cwd, rules, readOnly }: PiStart) => [
+const workspaceConstants = ({ cwd, rules, readOnly, skillsSource }: PiStart) => [
   `const CWD = ${json(cwd)};`,
   `const RULES = ${json(rules)};`,
-  `const READ_ONLY = ${json(readOnly)};`,
+  `const WORKSPACE = { cwd: CWD, rules: RULES, ...${json({ readOnly, skillsSource })} };`,
 ];
 
 const generated = ({ agentDir }: PiStart, name: string, lines: readonly string[]): AgentFile => ({

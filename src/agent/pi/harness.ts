@@ -20,7 +20,8 @@ import {
   resolvePiHarnessEnabled,
 } from "./contract.ts";
 import { mapPiEvent, newMappingState } from "./events.ts";
-import { buildPiSpawnParams } from "./launch.ts";
+import { hasClaudeProjectSettings, refusalOfFolder } from "./guards/working-folder.ts";
+import { buildPiSpawnParams, type PiSpawnParams } from "./launch.ts";
 import { makePiRpcClient, PiRpcClient } from "./rpc-client.ts";
 import { PiSpawner, piSpawnerLayer } from "./spawner.ts";
 
@@ -35,15 +36,20 @@ export function selectHarnessLayer(choice: {
 }
 
 export function makePiHarnessLayer(options: PiHarnessSpawnOptions) {
-  return piHarnessLayer.pipe(
-    Layer.provide([Layer.scoped(PiRpcClient, startPi(options)), permissionGateLayer]),
-    Layer.provide([piSpawnerLayer, claudeCredStoreLayer, denyingPolicyLayer]),
-  );
+  return Layer.suspend(() => {
+    const params = buildPiSpawnParams(options);
+    const hadSettings = hasClaudeProjectSettings(params.cwd);
+    const isFolderAsAtStart = () =>
+      !refusalOfFolder(params) && hasClaudeProjectSettings(params.cwd) === hadSettings;
+    return piHarnessLayer(isFolderAsAtStart).pipe(
+      Layer.provide([Layer.scoped(PiRpcClient, startPi(params)), permissionGateLayer]),
+      Layer.provide([piSpawnerLayer, claudeCredStoreLayer, denyingPolicyLayer]),
+    );
+  });
 }
 
 /** Without a way to Claude, nothing is written and nothing started. */
-const startPi = Effect.fnUntraced(function* (options: PiHarnessSpawnOptions) {
-  const params = buildPiSpawnParams(options);
+const startPi = Effect.fnUntraced(function* (params: PiSpawnParams) {
   const { authMode } = params.bridge;
   const signIn =
     authMode === "byok-anthropic"
@@ -66,22 +72,28 @@ const startPi = Effect.fnUntraced(function* (options: PiHarnessSpawnOptions) {
   return yield* makePiRpcClient(yield* (yield* PiSpawner).spawn(params));
 });
 
-export const piHarnessLayer = Layer.effect(
-  AgentHarness,
-  Effect.gen(function* () {
-    const client = yield* PiRpcClient;
-    const gate = yield* PermissionGate;
-    return {
-      info: Effect.succeed(client.info),
-      health: client.health,
-      openSession: ({ models }) => openSession(client, gate, models),
-    };
-  }),
-);
+export const piHarnessLayer = (isFolderAsAtStart: () => boolean) =>
+  Layer.effect(
+    AgentHarness,
+    Effect.gen(function* () {
+      const client = yield* PiRpcClient;
+      const gate = yield* PermissionGate;
+      const isUsable = Effect.map(
+        client.hasExited,
+        (hasExited) => !hasExited && isFolderAsAtStart(),
+      );
+      return {
+        info: Effect.succeed(client.info),
+        health: client.health,
+        openSession: ({ models }) => openSession(client, gate, isUsable, models),
+      };
+    }),
+  );
 
 const openSession = Effect.fnUntraced(function* (
   client: PiRpcClient["Type"],
   gate: PermissionGate["Type"],
+  isUsable: Effect.Effect<boolean>,
   firstModels: HarnessModelSelection | undefined,
 ) {
   const sessionId = yield* client.getSessionId;
@@ -111,7 +123,7 @@ const openSession = Effect.fnUntraced(function* (
 
   const session: HarnessSession = {
     sessionId,
-    hasEnded: client.hasExited,
+    isUsable,
     setModels: (next) => Effect.sync(() => void (models = next)),
     submitTurn: (turn) => Stream.unwrapScoped(inOrder(beginTurn(turn))),
     respondToApproval: client.respondToApproval,

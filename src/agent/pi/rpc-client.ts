@@ -33,6 +33,7 @@ import {
 } from "./rpc-records.ts";
 
 const RESPONSE_LIMIT = "30 seconds";
+const EXITED = "pi process exited";
 
 export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
   PiRpcClient,
@@ -77,6 +78,11 @@ export class PiCommandError extends Data.TaggedError("PiCommandError")<{
   readonly message: string;
 }> {}
 
+/** The failure of a turn whose Pi has died. Its message holds nothing of the chat. */
+export function isPiExit(error: unknown): error is HarnessTurnError {
+  return error instanceof HarnessTurnError && error.message.startsWith(EXITED);
+}
+
 export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTransport) {
   const events = yield* Effect.acquireRelease(PubSub.unbounded<PiEvent>(), PubSub.shutdown);
   const ended = yield* Deferred.make<never, PiTransportError>();
@@ -106,7 +112,7 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
     Effect.forkScoped,
   );
   yield* transport.awaitExit.pipe(
-    Effect.flatMap(({ code, signal }) => end(`pi process exited (code=${code}, signal=${signal})`)),
+    Effect.flatMap(({ code, signal }) => end(`${EXITED} (code=${code}, signal=${signal})`)),
     Effect.forkScoped,
   );
   // A turn that loses its session must not look as if it had come to its end.

@@ -75,7 +75,7 @@ const openHarnessSession = Effect.fnUntraced(function* (
 
   // Who asks for a new session replaces only the one that was there then: a later one is new enough.
   const open = runtime.harnessSessionsByKey.get(sessionKey);
-  if (open && !(createNew && open === seen) && !(yield* open.session.hasEnded)) {
+  if (open && !(createNew && open === seen) && (yield* open.session.isUsable)) {
     yield* open.session.setModels(models);
     return { session: open.session, modelId };
   }

@@ -102,6 +102,9 @@ export async function linkPiSkills(workDir: string): Promise<void> {
   );
 }
 
+/** The folder of the skills that ship with the application. */
+export const resolveSkillsSource = () => firstExisting(skillsSourceCandidates());
+
 function skillsSourceCandidates(): string[] {
   const { isPackaged, resources, mainScripts } = agentHost();
   const inCheckout = join(mainScripts, "../../../packages/agent/skills");

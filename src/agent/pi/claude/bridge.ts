@@ -1,5 +1,5 @@
 /** How Pi is told to use its Claude bridge: settings, arguments, variables and the bridge's own file. */
-import { homedir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { DEFAULT_CLAUDE_BRIDGE_MODEL, type PiRuntimePaths } from "../contract.ts";
 import type { ClaudeAuthMode } from "./credentials.ts";
@@ -42,12 +42,25 @@ interface BridgeLaunchInput {
   readonly debugLogPath?: string | undefined;
 }
 
+/** Pi and Claude run unconfined, and must not be led by what the agent can write. */
+const OUTSIDE_THE_SANDBOX = {
+  // `git status` runs the programs that a repository names, also one that the agent has just made.
+  CLAUDE_CODE_DISABLE_GIT_INSTRUCTIONS: "1",
+  // These two read any file of the user to the model: through links, and for "@path" in a prompt.
+  CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",
+  CLAUDE_CODE_DISABLE_ATTACHMENTS: "1",
+  // Pi would keep its compiled extensions, our guards among them, in the temporary folder.
+  JITI_FS_CACHE: "false",
+};
+
 export function buildPiBridgeLaunch(input: BridgeLaunchInput) {
   const { piBin, cwd, agentDir, debugLogPath, plan, claudeExecutablePath } = input;
   const { model = DEFAULT_CLAUDE_BRIDGE_MODEL, authMode = "subscription" } = input;
   // A variable without a value does not reach the process, so inherited ones are removed by it.
   const env = {
     ...input.baseEnv,
+    ...OUTSIDE_THE_SANDBOX,
+    CLAUDE_CODE_TMPDIR: tmpdir(), // the sandbox gives commands a missing folder otherwise
     PI_CODING_AGENT_DIR: agentDir,
     ...(debugLogPath && { CLAUDE_BRIDGE_DEBUG: "1", CLAUDE_BRIDGE_DEBUG_PATH: debugLogPath }),
     CLAUDE_BRIDGE_PERMISSION_GATE: input.permissionGatePath,

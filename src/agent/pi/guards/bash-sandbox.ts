@@ -16,6 +16,7 @@ interface Sandbox {
     signal: undefined,
     options: { readonly commandId: string; readonly commandText: string },
   ): Promise<string>;
+  cleanupAfterCommand(): void;
   reset(): Promise<void>;
 }
 
@@ -27,6 +28,7 @@ export function sandboxBash(
 ): void {
   let isReady = false;
   let problem = "sandbox initialization has not completed";
+  const running = new Set<string>();
   const reset = () => sandbox.reset().catch(() => {});
 
   pi.on("session_start", async (_event, { ui }) => {
@@ -66,6 +68,7 @@ export function sandboxBash(
         commandId: toolCallId,
         commandText: command,
       });
+      running.add(toolCallId);
       // The user's own settings of npm cannot be read in the sandbox, and npm would fail over that.
       input["command"] = [
         "NPM_CONFIG_USERCONFIG=/dev/null",
@@ -76,6 +79,11 @@ export function sandboxBash(
     } catch (error) {
       return block(`Bash sandbox wrapping failed: ${errorMessage(error)}`);
     }
+  });
+
+  // The sandbox shields missing files with empty ones, which must not stay in the user's repository.
+  pi.on("tool_execution_end", ({ toolCallId }) => {
+    if (running.delete(toolCallId)) sandbox.cleanupAfterCommand();
   });
 
   pi.on("session_shutdown", async () => {

@@ -8,6 +8,8 @@ export interface GuardedWorkspace {
   readonly cwd: string;
   readonly rules: readonly PermissionRule[];
   readonly readOnly: readonly string[];
+  /** The agent's skills are links into this folder, so it may be read. */
+  readonly skillsSource?: string | undefined;
 }
 
 export type FileAccess =
@@ -16,12 +18,15 @@ export type FileAccess =
 
 /** The tool must go on with the real path: that is the file that was judged. */
 export function judgeFileAccess(
-  { cwd, rules, readOnly }: GuardedWorkspace,
+  { cwd, rules, readOnly, skillsSource }: GuardedWorkspace,
   target: string,
   use: "read" | "write",
 ): FileAccess {
   const real = realPath(target);
-  if (real === undefined || decideExternalDirectoryAccess(rules, cwd, real) === "deny") {
+  if (real === undefined) return outsideWorkspace(target);
+  const skills = use === "read" && skillsSource && realPath(skillsSource);
+  const isOfSkill = skills && isInsideOrSameDirectory(real, skills);
+  if (!isOfSkill && decideExternalDirectoryAccess(rules, cwd, real) === "deny") {
     return outsideWorkspace(target);
   }
   return use === "write" && [target, real].some((path) => isReadOnlyPlace(path, readOnly))

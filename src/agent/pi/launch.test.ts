@@ -1,0 +1,117 @@
+import { readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { createRequire } from "node:module";
+import { basename, join } from "node:path";
+import { Effect } from "effect";
+import { expect, it, vi } from "vitest";
+import { runPromise } from "../../base/run-promise.ts";
+import { setUpTestHost, writeFiles } from "../runtimes/testing/test-host.ts";
+import type { PiHarnessSpawnOptions } from "./contract.ts";
+import { buildPiSpawnParams, preparePiLaunch } from "./launch.ts";
+import { PiSpawner, piSpawnerLayer } from "./spawner.ts";
+
+const AGENT = {
+  HALVEX_AGENT_ID: "a",
+  HALVEX_JWT_TOKEN: "planted-token",
+  HALVEX_SERVER_URL: "https://cloud.example",
+  HALVEX_ORG_ID: "o",
+  HALVEX_ASSUMPTIONS_ENABLED: "true",
+};
+
+function setUp() {
+  const host = setUpTestHost();
+  const agentDir = join(host.home, ".kelto/pi-harness/pi-agent");
+  const cwd = join(host.root, "folder");
+  writeFiles(cwd, { "a.txt": "" });
+  const prepare = (options: PiHarnessSpawnOptions) =>
+    runPromise(preparePiLaunch(buildPiSpawnParams({ cwd, ...options })));
+  const read = (name: string) => readFileSync(join(agentDir, name), "utf8");
+  return { ...host, agentDir, cwd, prepare, read };
+}
+
+const extensionsOf = (args: readonly string[]) =>
+  args.filter((_, at) => args[at - 1] === "-e").map((path) => basename(path));
+
+it("loads guards and tools as far as rules and variables ask for them, and writes no secret", async () => {
+  const { prepare, read, agentDir } = setUp();
+  vi.stubEnv("CLAUDE_BRIDGE_PERMISSION_GATE", "inherited").stubEnv("ANTHROPIC_AUTH_TOKEN", "key");
+  const bare = await prepare({
+    env: { ...AGENT, HALVEX_JWT_TOKEN: "", HALVEX_ASSUMPTIONS_ENABLED: "TRUE" },
+  });
+  expect(extensionsOf(bare.args)).toEqual(["index.ts", "bash-sandbox.mjs"]);
+  expect([bare.env["CLAUDE_BRIDGE_PERMISSION_GATE"], bare.env["ANTHROPIC_AUTH_TOKEN"]]).toEqual([
+    undefined,
+    undefined,
+  ]);
+  expect(read("claude-bridge.json")).not.toContain("pathToClaudeCodeExecutable");
+
+  vi.stubEnv("KELTO_PI_ANTHROPIC_BYOK", "1").stubEnv("KELTO_CLAUDE_EXECUTABLE", "/missing/claude");
+  const full = await prepare({ env: AGENT, fsRules: [] });
+  expect(extensionsOf(full.args)).toEqual([
+    "index.ts",
+    "fs-guard.ts",
+    "bash-sandbox.mjs",
+    "kelto-assumptions.mjs",
+    "kelto-todo-sync.mjs",
+  ]);
+  expect(full.env["ANTHROPIC_AUTH_TOKEN"]).toBe("key");
+  expect(JSON.parse(read("claude-bridge.json")).provider.pathToClaudeCodeExecutable).toBe(
+    "/missing/claude",
+  );
+  expect(readdirSync(agentDir).map(read).join()).not.toContain("planted-token");
+});
+
+it("writes a gate that holds Claude's own tools to the same rules", async () => {
+  const { prepare, cwd, home } = setUp();
+  symlinkSync(home, join(cwd, "out"));
+  const { env } = await prepare({ fsRules: [] });
+  const gate = createRequire(import.meta.url)(env["CLAUDE_BRIDGE_PERMISSION_GATE"]!);
+  const cases = [
+    ["mcp__custom-tools__bash", null, {}],
+    ["Glob", {}, {}],
+    ["Write", { file_path: "new/b.txt" }, { file_path: join(cwd, "new/b.txt") }],
+    ["Read", {}, "Tool Read denied: missing file_path input"],
+    [
+      "Read",
+      { file_path: "out/x" },
+      `Access to ${cwd}/out/x is denied: outside the allowed workspace directories`,
+    ],
+    [
+      "Grep",
+      { path: "~" },
+      `Access to ${home} is denied: outside the allowed workspace directories`,
+    ],
+    [
+      "Edit",
+      { file_path: ".git/config" },
+      `Access to ${cwd}/.git/config is denied: it decides what runs outside the sandbox`,
+    ],
+    ["constructor", {}, "Tool constructor is not permitted by the Kelto desktop permission policy"],
+    [undefined, {}, "Tool call denied: missing tool name"],
+  ] as const;
+  for (const [tool, input, answer] of cases) {
+    expect(await gate(tool, input)).toEqual(
+      typeof answer === "string"
+        ? { behavior: "deny", message: answer }
+        : { behavior: "allow", updatedInput: answer },
+    );
+  }
+});
+
+it("lets each start read its own guards, and reports a Pi that cannot be started", async () => {
+  const { root } = setUp();
+  writeFiles(root, {
+    "one/a": "",
+    "two/a": "",
+    pi: '#!/bin/sh\nsleep 0.2\ngrep "const CWD" "$PI_CODING_AGENT_DIR/fs-guard.ts" | tee loaded\nexec cat',
+  });
+  const start = (cwd: string, piBin = join(root, "pi")) =>
+    Effect.flatMap(PiSpawner, ({ spawn }) =>
+      spawn({ ...buildPiSpawnParams({ cwd, fsRules: [] }), piBin }),
+    ).pipe(Effect.scoped, Effect.provide(piSpawnerLayer), runPromise);
+  await expect(start(root, "no-such-pi")).rejects.toThrow("failed to spawn pi");
+  const folders = [join(root, "one"), join(root, "two")];
+  const [ended] = await Promise.all(folders.map((folder) => start(folder)));
+  for (const folder of folders)
+    await expect.poll(() => readFileSync(join(folder, "loaded"), "utf8")).toContain(folder);
+  await expect(runPromise(ended!.writeLine("{}"))).rejects.toThrow("pi write failed");
+});
