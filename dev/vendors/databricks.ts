@@ -58,7 +58,7 @@ export function databricksStandIn(acceptsToken: (token: string) => boolean) {
         "[TABLE_OR_VIEW_NOT_FOUND] The table or view cannot be found."
       );
     },
-    () => void standIn.cancels++,
+    () => (standIn.cancels += 1),
   );
   return standIn;
 }

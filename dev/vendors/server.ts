@@ -68,20 +68,15 @@ export async function startVendors(...routes: readonly Route[]): Promise<Vendors
 
 /** An authority and a certificate signed by it: Snowflake's SDK never accepts a self-signed one. */
 async function makeCertificates(folder: string) {
-  const make = (name: string, ...options: readonly string[]) => {
-    const key = "req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 3";
-    const files = ["-subj", `/CN=test ${name}`, "-keyout", `${name}.key`, "-out", `${name}.pem`];
-    return promisify(execFile)("openssl", [...key.split(" "), ...files, ...options], {
-      cwd: folder,
-    });
+  const make = (name: string, more = "") => {
+    const key = "-newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 3";
+    const words = `req -x509 ${key} -subj /CN=test-${name} -keyout ${name}.key -out ${name}.pem ${more}`;
+    return promisify(execFile)("openssl", words.trim().split(" "), { cwd: folder });
   };
   const names = DOMAINS.map((domain) => `DNS:*${domain}`).join(",");
   await make("ca");
-  await make(
-    "leaf",
-    ...["-CA", "ca.pem", "-CAkey", "ca.key"],
-    ...["-addext", "basicConstraints=critical,CA:false", "-addext", `subjectAltName=${names}`],
-  );
+  const signed = "-CA ca.pem -CAkey ca.key -addext basicConstraints=critical,CA:false";
+  await make("leaf", `${signed} -addext subjectAltName=${names}`);
   const read = (name: string) => readFile(join(folder, name), "utf8");
   return {
     authority: await read("ca.pem"),

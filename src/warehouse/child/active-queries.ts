@@ -9,10 +9,7 @@ export type Warehouse = "Snowflake" | "BigQuery" | "Databricks";
 export interface RunningStatement {
   /** For the log. */
   readonly label: string;
-  /** With the credentials that started the statement. */
   readonly cancel: () => Promise<unknown>;
-  /** The same for later, when those may have expired. A failure to get new ones fails the cancel. */
-  readonly renewedCancel?: () => Promise<RunningStatement["cancel"]>;
 }
 
 /** How the log calls a vendor's cancel, at the start of a statement and later. */
@@ -72,8 +69,7 @@ export class ActiveQueries {
     if (statement === undefined)
       return console.log(`${prefix} ${requestId}: deferred (still authenticating)`);
     console.log(`${prefix} ${requestId} ${statement.label}`);
-    const cancel = (await statement.renewedCancel?.()) ?? statement.cancel;
-    await cancel().catch((error: unknown) => {
+    await statement.cancel().catch((error: unknown) => {
       const { late } = CANCEL_NAMES[this.warehouse];
       console.warn(`[warehouse-child] ${late} failed for ${requestId}: ${errorMessage(error)}`);
     });

@@ -71,17 +71,14 @@ export const layerWarehouseChildHandlers = WarehouseRpcGroup.toLayer(
       ExecuteBigQueryQuery: (request) =>
         bigQuery.execute(request, `projectId=${request.params.projectId}`, async (started) => {
           const { requestId, params } = request;
-          const askForToken = () => googleToken({ requestId, requestType: "query_execution" });
-          const token = await askForToken();
-          return await executeBigQueryStatement(token, params, (jobId) => {
-            const cancelWith = (given: string) => () =>
-              cancelBigQueryOAuthQuery(given, params, jobId);
+          const token = await googleToken({ requestId, requestType: "query_execution" });
+          // The token outlives the job. Asking for another could open a sign-in, for which no cancel can wait.
+          return await executeBigQueryStatement(token, params, (jobId) =>
             started({
               label: `jobId=${jobId}`,
-              cancel: cancelWith(token),
-              renewedCancel: () => askForToken().then(cancelWith),
-            });
-          });
+              cancel: () => cancelBigQueryOAuthQuery(token, params, jobId),
+            }),
+          );
         }),
       CancelBigQueryQuery: bigQuery.cancel,
       ExecuteBigQuerySchemaScan: ({ params, ...purpose }) =>

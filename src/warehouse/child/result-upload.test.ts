@@ -9,7 +9,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { runPromise } from "../../base/run-promise.ts";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
-import { failureOf } from "../testing/test-host.ts";
+import { failureOf } from "../../../dev/testing/test-warehouse-host.ts";
 import { exportAndUploadResult, parquetUpload } from "./result-upload.ts";
 
 const QUERY = "?X-Amz-Credential=a%2Fb&X-Amz-Signature=secret";

@@ -5,7 +5,7 @@ import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import type { Port } from "../../platform/desktop.ts";
 import type { HelperProgram } from "../../platform/testing/scripted-helper.ts";
-import { failureOf, setUpTestHost } from "../testing/test-host.ts";
+import { failureOf, setUpTestHost } from "../../../dev/testing/test-warehouse-host.ts";
 import {
   disposeWarehouseHost,
   startWarehouseChild,
@@ -46,7 +46,7 @@ describe("the real warehouse process", () => {
   });
 
   it("fails its calls when it is killed, and another serves the next", async () => {
-    const ensureBigQueryAccessToken = vi.fn(async (): Promise<string> => {
+    const ensureBigQueryAccessToken = vi.fn<() => Promise<string>>(async () => {
       throw new Error("invalid_grant");
     });
     const { desktop, exitReports } = setUpTestHost({ signIns: { ensureBigQueryAccessToken } });

@@ -3,7 +3,7 @@
  * the process, and one that dies is replaced. A call rejects with the error record itself.
  */
 import { RpcClient, type RpcClientError } from "@effect/rpc";
-import { Context, Data, Effect, Layer, ManagedRuntime } from "effect";
+import { Cause, Context, Data, Effect, Layer, ManagedRuntime } from "effect";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { runPromise } from "../../base/run-promise.ts";
@@ -138,13 +138,12 @@ function layerWarehouseHost(options: WarehouseHostOptions) {
 async function call<A, E>(
   ask: (child: WarehouseClient["Type"]) => Effect.Effect<A, E, WarehouseChildLifecycle>,
 ): Promise<A> {
-  if (runtime === undefined) throw new Error("The warehouse host is not running");
-  return await runPromise(
-    Effect.flatMap(WarehouseClient, ask).pipe(
-      Effect.mapError(helperFailure),
-      Effect.provide(runtime),
-    ),
-  );
+  const notRunning = () => new Error("The warehouse host is not running");
+  if (runtime === undefined) throw notRunning();
+  const asked = Effect.flatMap(WarehouseClient, ask).pipe(Effect.mapError(helperFailure));
+  return await runPromise(Effect.provide(asked, runtime)).catch((error: unknown) => {
+    throw Cause.isInterruptedException(error) ? notRunning() : error; // disposed meanwhile
+  });
 }
 
 /** A process that does not answer a cancel is killed, and with it all of its queries. */

@@ -2,7 +2,7 @@ import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { bigQueryStandIn } from "../../../../dev/vendors/bigquery.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
 import { warehouseOperations as host } from "../../host/warehouse-host.ts";
-import { failureOf, setUpTestHost } from "../../testing/test-host.ts";
+import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
 import { scanBigQuerySchema } from "./listings.ts";
 import { executeBigQueryStatement } from "./queries.ts";
 
@@ -17,7 +17,7 @@ describe("BigQuery, in the warehouse process", () => {
     });
     const vendors = await startVendors(bigQuery.route);
     onTestFinished(vendors.close);
-    const signIn = vi.fn(async (_purpose: object) => "secret-token");
+    const signIn = vi.fn<(purpose: object) => Promise<string>>(async () => "secret-token");
     return {
       ...setUpTestHost({ env: vendors.env, signIns: { ensureBigQueryAccessToken: signIn } }),
       bigQuery,
@@ -59,19 +59,16 @@ describe("BigQuery, in the warehouse process", () => {
     expect(log()).not.toContain("secret-token");
   });
 
-  it("cancels a running job, and a cancel that finds no token fails alone", async () => {
+  it("cancels a running job, also when the user has signed out meanwhile", async () => {
     const { request, bigQuery, signIn } = await setUp();
     const running = request(params("select sleep_ms(60000)"));
     const failure = failureOf(host.executeBigQueryQuery(running));
     await expect.poll(() => bigQuery.jobs.size).toBe(1);
     await host.testBigQueryConnection(params("select 1"));
-    signIn.mockRejectedValueOnce(new Error("Signed out"));
-    expect(await failureOf(host.cancelBigQueryQuery(running.requestId))).toMatchObject({
-      message: "Signed out",
-    });
+    signIn.mockRejectedValue(new Error("Signed out"));
     await host.cancelBigQueryQuery(running.requestId);
     expect(await failure).toMatchObject({ _tag: "QueryCancelled" });
-    expect(signIn).toHaveBeenLastCalledWith({
+    expect(signIn).toHaveBeenCalledWith({
       requestId: running.requestId,
       requestType: "query_execution",
     });

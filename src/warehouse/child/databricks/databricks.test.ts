@@ -6,7 +6,7 @@ import {
   type DatabricksAccessToken,
   ExternalAuthBrowserSuppressedError,
 } from "../../ipc-protocol.ts";
-import { failureOf, setUpTestHost } from "../../testing/test-host.ts";
+import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
 
 const HOST = "dbc-1.cloud.databricks.com";
 const place = { host: `https://${HOST}/`, httpPath: "/sql/1.0/warehouses/w1" };

@@ -8,7 +8,7 @@ import {
   snowflakeStandIn,
 } from "../../../../dev/vendors/snowflake.ts";
 import { warehouseOperations as host } from "../../host/warehouse-host.ts";
-import { failureOf, setUpTestHost } from "../../testing/test-host.ts";
+import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
 
 const params = (sql: string, warehouse = "SMALL") => ({ account: "acme", warehouse, sql });
 
