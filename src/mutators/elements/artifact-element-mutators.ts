@@ -125,7 +125,7 @@ function syncedStore({ mutate }: MutatorTx, { orgId: organizationId, userId }: M
     upsertElement: (row) => mutate.artifactElements.upsert({ ...row, organizationId }),
     deleteElement: (key) => mutate.artifactElements.delete(key),
     // Who commented, and when, is not the caller's to say.
-    insertComment: ({ createdAt: _, ...comment }) =>
+    insertComment: ({ createdAt: _createdAt, ...comment }) =>
       mutate.artifactElementComments.insert({ ...comment, authorId: userId, organizationId }),
     updateComment: (patch) => mutate.artifactElementComments.update(patch),
   });
