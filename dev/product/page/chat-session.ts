@@ -46,6 +46,7 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
       api: `${baseUrl}/stream`,
       headers,
       async prepareSendMessagesRequest({ messages, trigger }) {
+        onChange(); // "Try again" has taken the last answer away
         await saveAsRunning(agentId, messages);
         return {
           body: { messages, trigger, turnId: turnId(), localAgentContext: agentContext(agentId) },

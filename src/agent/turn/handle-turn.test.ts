@@ -169,6 +169,17 @@ it.each([
   expect(operations.activeStreamCount()).toBe(0);
 });
 
+it("a message that was stopped before the first word is not asked again with the next one", async () => {
+  const { startTurn, stopTurn, cloud } = await startTestServer();
+  const { answer } = await startTurn();
+  await stopTurn();
+  await answer;
+  const { model } = await startTurn({
+    messages: [...cloud.statuses()[0].messages, userSays("Rather this", "m2")],
+  });
+  expect(model.prompt.map(({ role }) => role)).toEqual(["user", "assistant", "user"]);
+});
+
 it("a slow save holds up no word, and the final save comes after it", async () => {
   const { startTurn, cloud, said, send } = await startTestServer();
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
@@ -237,6 +248,11 @@ it("an old chat goes on, in its repository and with its database, and is saved a
     },
     { id: "a1", role: "assistant", parts: [] },
     userSays("  ", "u2"),
+    {
+      id: "u3",
+      role: "user",
+      parts: [{ type: "file", mediaType: "image/png", url: "https://gone.example/a.png" }],
+    },
     {
       id: "a2",
       role: "assistant",

@@ -25,6 +25,34 @@ export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
   });
 }
 
+/**
+ * A runtime is sent all that the user wrote since the last answer. An answer that failed or was stopped
+ * before its first word would vanish on the way to the model, and its question would be run a second time.
+ */
+export function markSilentAnswers(messages: readonly UIMessage[]): UIMessage[] {
+  const says = (part: Part) => isToolUIPart(part) || (part.type === "text" && part.text !== "");
+  return messages.map((message, index) => {
+    const isBetweenQuestions =
+      messages[index - 1]?.role === "user" && messages[index + 1]?.role === "user";
+    return message.role === "assistant" && isBetweenQuestions && !message.parts.some(says)
+      ? { ...message, parts: [{ type: "text", text: "(No answer was given.)" }] }
+      : message;
+  });
+}
+
+/**
+ * Of earlier turns a runtime gets only the words. The SDK would still fetch their files, and one whose
+ * address has expired would fail every later turn.
+ */
+export function withoutEarlierFiles(messages: readonly UIMessage[]): UIMessage[] {
+  const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
+  return messages.map((message, index) =>
+    index < lastAnswer
+      ? { ...message, parts: message.parts.filter(({ type }) => type !== "file") }
+      : message,
+  );
+}
+
 /** Whether the newest answer ends in finished text or a finished tool call. */
 export function lastAssistantPartSettled(messages: readonly UIMessage[]): boolean {
   const parts = messages.findLast(({ role }) => role === "assistant")?.parts ?? [];

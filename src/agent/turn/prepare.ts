@@ -16,7 +16,12 @@ import { buildPreloadedDatasetsBlock } from "../datasets/prompt-block.ts";
 import { parseAgentId } from "../runtimes/agent-id.ts";
 import { normalizeServerUrl } from "../runtimes/keys.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
-import { messageShapeSummary, sanitizeMessages } from "./messages.ts";
+import {
+  markSilentAnswers,
+  messageShapeSummary,
+  sanitizeMessages,
+  withoutEarlierFiles,
+} from "./messages.ts";
 import { databaseInstructionLine, fallbackPromptText, REGENERATE } from "./request.ts";
 import { openSession } from "./session.ts";
 import type { PlacedTurn, PreparedTurn, TurnRuntimes } from "./turn.ts";
@@ -32,7 +37,7 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   }
   const model = await openSession(turn, runtimes);
 
-  const sanitized = sanitizeMessages(messages);
+  const sanitized = sanitizeMessages(withoutEarlierFiles(markSilentAnswers(messages)));
   const modelMessages = await convertToModelMessages(sanitized, {
     ignoreIncompleteToolCalls: true,
     convertDataPart: (part) => renderContextDataPart(part),
