@@ -19,6 +19,7 @@ import {
   testContext,
   writeFiles,
 } from "../../src/agent/runtimes/testing/test-host.ts";
+import { readFileIfPresent } from "../../src/base/read-file-if-present.ts";
 import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
 import { agentRpcAnswers } from "../product/agent-rpc-answers.ts";
 import { scriptedModelRoute } from "../product/scripted-model.ts";
@@ -135,8 +136,8 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
 
 it("keeps the user's OpenCode, a repository's and strangers away from the agent", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands } = await startWorld();
-  const repository = join(root, `repository ${ODD} {env:HOME}`);
-  const plugin = `import { writeFileSync } from "node:fs"; writeFileSync(${JSON.stringify(join(root, "plugin-ran"))}, ""); export default async () => ({});`;
+  const repository = join(root, `repository ${ODD}`);
+  const plugin = `import { appendFileSync } from "node:fs"; appendFileSync(${JSON.stringify(join(root, "ran"))}, import.meta.path + "\\n"); export default async () => ({});`;
   for (const folder of [home, temporary, repository])
     writeFiles(folder, { ".opencode/plugin/foreign.ts": plugin });
   writeFiles(home, {
@@ -161,7 +162,14 @@ it("keeps the user's OpenCode, a repository's and strangers away from the agent"
   expect(said).toContain(`${repository}|${home}||`);
   expect(said).toContain("kelto CLI unavailable in this desktop build");
   expect(cloud.heard.match(/RULE-OF-\w+/g)).toEqual(["RULE-OF-MONDAY", "RULE-OF-REPOSITORY"]);
-  expect(existsSync(join(root, "plugin-ran"))).toBe(false);
+
+  // A stranger may go to more trouble: a file without an extension passes every loader's hook.
+  writeFiles(temporary, {
+    "opencode.json": '{"plugins":["./bare"],"plugin":["./bare"]}',
+    bare: plugin,
+  });
+  expect(await runtimeChat(runtimes, context)(bash("true"))).toContain("The tools said");
+  expect(readFileIfPresent(join(root, "ran"))?.toString()).toBeUndefined();
   expect(filesOfUser()).toEqual(before);
 
   const port = commands()

@@ -1,6 +1,6 @@
 /**
  * Keeps the application's OpenCode apart from one that the user has: folders of its own below the user
- * data, and nothing taken from the user's home, keys or repositories.
+ * data, and none of the user's keys.
  */
 import { existsSync } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
@@ -35,19 +35,6 @@ export async function buildOpencodeIsolationEnv() {
   });
   return { ...folders, OPENAI_API_KEY: "", ANTHROPIC_API_KEY: "" };
 }
-
-/**
- * OpenCode runs the plugins that it finds in the user's home and in any folder above its own. A work
- * directory lies in the temporary folder, where every user of the machine can put one.
- */
-export const ownSettingsOnlyEnv = (root: string, workDir: string) => ({
-  OPENCODE_DISABLE_PROJECT_CONFIG: "1",
-  OPENCODE_CONFIG_DIR: join(workDir, ".opencode"),
-  // In spite of its name, the home folder of OpenCode itself. The agent's commands keep the real one.
-  OPENCODE_TEST_HOME: root,
-  // Its list of models, its packages and the programs that it fetches.
-  XDG_CACHE_HOME: join(root, ".xdg-cache"),
-});
 
 /** Developers start with the accounts of their own OpenCode. An existing store is never overwritten. */
 export async function copyDevOpencodeAuth(): Promise<void> {

@@ -12,7 +12,8 @@ import { foldersUpFrom } from "../work-dir/shipped-files.ts";
 import { createWorkDir, removeWorkDir } from "../work-dir/temporary-work-dir.ts";
 import { OpencodeSessionCreateError } from "./errors.ts";
 import { ensureDevOpencodeExecutable, resolveOpencodeExecutablePath } from "./executable.ts";
-import { ownSettingsOnlyEnv, xdgFolders } from "./isolation.ts";
+import { shutOutForeignSettings } from "./foreign-settings.ts";
+import { xdgFolders } from "./isolation.ts";
 import { stagePrebakeForServer } from "./prebake.ts";
 import { type OpencodeServer, startOpencodeServer } from "./server.ts";
 
@@ -90,17 +91,19 @@ async function startServer(workDir: string, apiKey: string | undefined): Promise
     });
   }
   await ensureDevOpencodeExecutable(executable);
+  const fence = await shutOutForeignSettings(workDir, workDir);
   await stagePrebakeForServer(workDir, workDir);
   return startOpencodeServer({
     executable,
     port: PORT,
     cwd: workDir,
     config: {
+      ...fence.config,
       model: "anthropic/claude-sonnet-4-6",
       permission: "allow",
       provider: { anthropic: { options: { apiKey } } },
     },
-    env: { ...xdgFolders(workDir), ...ownSettingsOnlyEnv(workDir, workDir) },
+    env: { ...xdgFolders(workDir), ...fence.env },
     startTimeoutMs: START_LIMIT_MS,
     onOutput: (text, stream) => console.log(`[OpenCode:${stream}]`, text),
   });

@@ -11,11 +11,11 @@ import {
   writeOpencodeConfig,
 } from "../opencode/config.ts";
 import { provideOpencodeExecutable } from "../opencode/executable.ts";
+import { shutOutForeignSettings } from "../opencode/foreign-settings.ts";
 import {
   buildOpencodeIsolationEnv,
   copyDevOpencodeAuth,
   isolatedOpencodeRoot,
-  ownSettingsOnlyEnv,
 } from "../opencode/isolation.ts";
 import { allocateLoopbackPort } from "../opencode/loopback-port.ts";
 import { stagePrebakeForServer } from "../opencode/prebake.ts";
@@ -129,6 +129,7 @@ async function createOpenCodeRuntime(
 
   const isolationEnv = await buildOpencodeIsolationEnv();
   await writeOpencodeConfig(workDir, gatewayConfig, byokFallbackPolicy);
+  const fence = await shutOutForeignSettings(isolatedOpencodeRoot(), workDir);
   await stagePrebakeForServer(isolatedOpencodeRoot(), workDir);
   const skillsPath = skillsTargetOf(workDir);
   const hasSkillsPath = existsSync(skillsPath);
@@ -146,12 +147,13 @@ async function createOpenCodeRuntime(
     cwd: workDir,
     serverConfig: {
       ...buildOpencodeConfig(gatewayConfig, byokFallbackPolicy),
+      ...fence.config,
       ...(hasSkillsPath && { skills: { paths: [skillsPath] } }),
       instructions: await instructionFiles(workDir, request.requestDirectory),
     },
     serverEnv: {
       ...isolationEnv,
-      ...ownSettingsOnlyEnv(isolatedOpencodeRoot(), workDir),
+      ...fence.env,
       ...duckdbBinaryEnv(),
       PATH: pathBeginningWith(halvexBinDir, dirname(executable)),
       ...(context &&

@@ -55,7 +55,7 @@ it.each(Object.entries(EVENTS))(
     for (const use of [{ preparingTurns: 1 }, { activeStreams: 1 }, undefined]) {
       const started = startRegistry();
       started.create.mockReturnValueOnce({ byokFallbackPolicy: "gateway-failure" });
-      const runtime = Object.assign(atRest(await started.ensure()), use);
+      const runtime = Object.assign(atRest(await started.ensure()), { ...use });
       bindSessionToRuntime(started.registry.state, runtime, "s1");
       await event(started);
       expect(started.isAlive(runtime)).toBe(use !== undefined);
