@@ -337,7 +337,7 @@ describe("refusals", async () => {
       true,
     ],
   ])("%s", async (message, ctx, id, call, isDenial) => {
-    const error = await db.run(call(id), ctx).catch((error) => error);
+    const error: any = await db.run(call(id), ctx).catch((error) => error);
     expect(error?.message).toBe(message.replace("<id>", id));
     expect(error.details?.reason).toBe(isDenial ? denied("").reason : undefined);
     expect(await auditOf(id)).toEqual([]);

@@ -8,7 +8,7 @@ const aliased = { role: "data", nodeId: "p", alias: "day" };
 it.each([
   { ...edit, sql: "q", currentSpec: { kind: "local_query", code: "q" } },
   { ...edit, sql: "q", currentSpec: { kind: "parameter" } },
-  { ...edit, sql: "q" },
+  { ...edit, sql: "q", currentSpec: undefined },
   { ...edit, sql: "q", currentSpec: { kind: "local_query" }, versionOrdinal: undefined },
 ])("makes no version of %j", (args) => {
   expect(applyNodeSqlEdit(args)).toEqual({ targetVersionId: "old", targetSpec: args.currentSpec });
