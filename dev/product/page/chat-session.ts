@@ -91,7 +91,7 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
     /** The client's own `stop()` would only hang up. */
     stop: () => desktop.localAgentStopStream({ agentId }) as Promise<{ status: string }>,
     /** One list of labels for each question. Without any, the question is rejected. */
-    async answer(question: { questionId: string; sessionId: string }, answers?: string[][]) {
+    answer: async (question: { questionId: string; sessionId: string }, answers?: string[][]) => {
       const { questionId, sessionId } = question;
       const url = `${baseUrl}/question/${questionId}/${answers ? "reply" : "reject"}`;
       const body = JSON.stringify({ sessionId, answers });

@@ -94,7 +94,8 @@ describe("bad input", () => {
     ] as const;
     for (const [path, body, status, error] of cases) {
       const response = await send(path, { method: "POST", body });
-      expect([response.status, await response.text()], body).toEqual([
+      expect([body, response.status, await response.text()]).toEqual([
+        body,
         status,
         expect.stringMatching(error),
       ]);

@@ -65,7 +65,10 @@ export async function startTestServer(host: Partial<AgentHost> = {}) {
     cliToken: "cli-secret",
   };
   // The next test's server gets the same port, so no connection is kept.
-  const send = (path: string, init: RequestInit & { headers?: Record<string, string> } = {}) => {
+  const send = (
+    path: string,
+    init: Omit<RequestInit, "headers"> & { headers?: Record<string, string> } = {},
+  ) => {
     const { headers = { authorization: `Bearer ${TOKEN}` } } = init;
     return fetch(baseUrl + path, { ...init, headers: { ...headers, connection: "close" } });
   };

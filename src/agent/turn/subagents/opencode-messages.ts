@@ -74,8 +74,12 @@ function convertOpencodePart(part: Part): UIPart | undefined {
       return { type: "file", mediaType, url, ...(filename && { filename }) };
     }
     case "subtask": {
-      const { id, prompt, description = "Subtask", agent = "general", model, command } = part;
-      const task = { description, agent, ...(command && { command }) };
+      const { id, prompt, description, agent, model, command } = part;
+      const task = {
+        description: description || "Subtask",
+        agent: agent || "general",
+        ...(command && { command }),
+      };
       return {
         ...toolCall(id, SUBTASK_TOOL),
         state: "output-available",
