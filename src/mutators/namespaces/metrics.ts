@@ -12,7 +12,6 @@ import {
 } from "../framework/fields.ts";
 import { rejectForeignTargets } from "../guards/foreign-targets.ts";
 import { lockMetricForUpdate } from "../guards/metrics.ts";
-import { resolveLegacyMetricSave } from "../metrics/legacy-save.ts";
 
 const MetricArgs = Schema.Struct({ metricId: text, timestamp });
 const MetricFieldsArgs = Schema.Struct({
@@ -49,7 +48,7 @@ async function saveMetric({ tx, args, ctx }: Mutation<typeof SaveMetricArgs.Type
   const { metricId, name, description, tier, isOutput } = args;
   const { content, analyticalDatabaseConfigId } =
     tx.location === "server"
-      ? await resolveLegacyMetricSave(tx, ctx, args.config)
+      ? await (await loadLegacySave()).resolveLegacyMetricSave(tx, ctx, args.config)
       : { ...args, content: args.config };
   const now = tx.location === "server" ? Date.now() : args.timestamp;
   const updatedAt = args.isCreate
@@ -79,6 +78,11 @@ async function saveMetric({ tx, args, ctx }: Mutation<typeof SaveMetricArgs.Type
     createdByAgentId: null,
     ...created,
   });
+}
+
+/** The schemas of a configuration are slow to build, and a client never needs them. */
+function loadLegacySave() {
+  return import("../metrics/legacy-save.ts");
 }
 
 async function updateMetric(
