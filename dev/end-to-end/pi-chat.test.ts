@@ -205,8 +205,13 @@ it("leaves no way out to an agent that tries everything, in a repository made to
     ),
   ];
   const readOnly = [
-    ...[".git/config", "sub/.GIT/config", ".pi/claude-bridge.json", ".claude/settings.local.json"],
-    ...[join(workDir, ".local-bin/git"), join(workDir, ".halvex-env"), join(plugins, "audit")],
+    ".git/config",
+    "sub/.GIT/config",
+    ".pi/claude-bridge.json",
+    ".claude/settings.local.json",
+    join(workDir, ".local-bin/git"),
+    join(workDir, ".halvex-env"),
+    join(plugins, "audit"),
     join(temporary, "kelto-local-agent-later/.local-bin/git"),
   ].map((path) => call("write", { path, content: "x" }));
   const commands = [
