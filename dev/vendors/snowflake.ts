@@ -37,6 +37,7 @@ export function snowflakeStandIn() {
   const queries = new Map<string, SnowflakeAnswer>();
   /** To whom each token was given. */
   const owners = new Map<string, string>();
+  let hasSession = false;
 
   const standIn = {
     /** Who sits at the browser. */
@@ -45,7 +46,9 @@ export function snowflakeStandIn() {
     answers: new Map<string, SnowflakeAnswer>(),
     /** All that arrived, oldest first. */
     statements: [] as string[],
+    /** So many were opened. */
     sessions: 0,
+    endSessions: () => void (hasSession = false),
     /** Refresh tokens go on working. */
     expireAccessTokens: () =>
       [...owners.keys()]
@@ -94,6 +97,7 @@ export function snowflakeStandIn() {
         "The user you were trying to authenticate as differs from the user tied to the access token.";
       return { success: false, code: "390309", message };
     }
+    hasSession = true;
     const tokens = {
       token: "secret-session",
       masterToken: "secret-master",
@@ -115,6 +119,8 @@ export function snowflakeStandIn() {
     asyncExec?: boolean;
     bindings?: Record<string, { value: string }>;
   }) {
+    if (!hasSession)
+      return { success: false, code: "390111", message: "Session no longer exists." };
     standIn.statements.push(sqlText);
     const queryId = randomUUID();
     if (sqlText.includes("CURRENT_USER()"))
@@ -141,7 +147,12 @@ export function snowflakeStandIn() {
 
 function resultOf(queryId: string, answer: SnowflakeAnswer) {
   if (typeof answer === "string")
-    return { success: false, code: "002003", message: answer, data: { queryId } };
+    return {
+      success: false,
+      code: "002003",
+      message: answer,
+      data: { queryId, sqlState: "42000" },
+    };
   const rowtype = Object.entries(answer.columns).map(([name, type]) => ({
     name,
     type,

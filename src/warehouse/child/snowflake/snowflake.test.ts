@@ -44,7 +44,8 @@ describe("Snowflake, through its own SDK", () => {
       ["boolean", "0", "false"],
       ["text", "7", "7"],
       ["date", "20458", "2026-01-05"],
-      ["time", "3723.000000000", "01:02:03"],
+      ["time", "3723", "01:02:03"],
+      ["time", "86399.999999999", "23:59:59.999999"],
       ["timestamp_ntz", "1700000000.123456000", "2023-11-14 22:13:20.123456"],
       ["timestamp_ntz", "-0.000001000", "1969-12-31 23:59:59.999999"],
       ["timestamp_tz", "1700000000.500000000 1500", "2023-11-14 22:13:20.5+00"],
@@ -89,6 +90,18 @@ describe("Snowflake, through its own SDK", () => {
       readFileSync(join(desktop.app.folders.userData, "snowflake-cache", name), "utf8");
     expect(JSON.parse(stored("identity.json"))).toMatchObject({ acme: { username: "GRACE" } });
     expect(log() + stored("credentials.bin")).not.toMatch(/secret-/);
+  });
+
+  it("replaces a session that has ended, with the stored sign-in", async () => {
+    const { snowflake, browser, log } = await setUp();
+    await host.testSnowflakeConnection(params("one"));
+    snowflake.endSessions();
+    await expect(host.testSnowflakeConnection(params("one"))).rejects.toThrow(
+      "Snowflake query failed",
+    );
+    await host.testSnowflakeConnection(params("one"));
+    expect([browser.opened, snowflake.sessions]).toEqual([1, 2]);
+    await expect.poll(log).toContain("Cached connection is down");
   });
 
   it("fails at once while the browser may not open, and signs in as soon as it may", async () => {

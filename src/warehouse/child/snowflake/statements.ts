@@ -17,7 +17,7 @@ import {
   snowflakeConnectionKey,
 } from "./connections.ts";
 import { execute, type SnowflakeRow } from "./sdk.ts";
-import { snowflakeTypeOids, snowflakeValue } from "./values.ts";
+import { keepTimeFractions, snowflakeTypeOids, snowflakeValue } from "./values.ts";
 
 /** After such a failure the connection is not used again. */
 const SIGN_IN_FAILURE = /authentication|token|unauthorized|expired/;
@@ -58,12 +58,12 @@ export async function executeSnowflakeStatement(
     sql: sql.slice(0, 100),
   });
   const connection = await getSnowflakeConnection(params);
-  const { queryId } = await execute(connection, { sqlText: sql, asyncExec: true }).catch(
-    (error: unknown) => {
-      dropAfterSignInFailure(error, snowflakeConnectionKey(params), "during query submit");
-      throw queryFailed(error);
-    },
-  );
+  // Without `streamResult` the SDK keeps quiet about a submission that failed.
+  const submission = { sqlText: sql, asyncExec: true, streamResult: true };
+  const { queryId } = await execute(connection, submission).catch((error: unknown) => {
+    dropAfterSignInFailure(error, snowflakeConnectionKey(params), "during query submit");
+    throw queryFailed(error);
+  });
   if (!queryId)
     throw new SnowflakeQueryError({
       message: "Snowflake did not return a queryId for async query submission",
@@ -127,9 +127,9 @@ const waitForResult = (connection: Connection, queryId: string) =>
   });
 
 async function readRows(statement: RowStatement): Promise<QueryExecutionResult> {
-  let fields = (statement.getColumns() ?? []).map((column) =>
-    field(column.getName(), column.getType()),
-  );
+  const columns = statement.getColumns() ?? [];
+  columns.filter((column) => column.isTime()).forEach(keepTimeFractions);
+  let fields = columns.map((column) => field(column.getName(), column.getType()));
   const rows: unknown[][] = [];
   try {
     for await (const row of statement.streamRows() as AsyncIterable<SnowflakeRow>) {

@@ -1,4 +1,5 @@
 /** Snowflake's types, and the values that its SDK makes of a result. */
+import type { Column } from "snowflake-sdk";
 import { PgTypeOids } from "../../../shared/pg-type-oids.ts";
 import { exactNumber } from "../../parquet/exact-number.ts";
 import { JSON_ARRAY_OID, plainValue, typeOidLookup } from "../driver.ts";
@@ -38,6 +39,19 @@ export function snowflakeValue(value: unknown, nativeType: string | undefined): 
   return Array.isArray(value)
     ? value.map((item) => snowflakeValue(item, undefined))
     : plainValue(value);
+}
+
+/**
+ * The SDK writes a TIME in the session's output format, which as a rule ends at seconds. This makes the
+ * column read what was sent instead, the seconds since midnight. It relies on the SDK's inner rows.
+ */
+export function keepTimeFractions(column: Column): void {
+  column.getRowValue = (row) => {
+    const sent = (row as { values: readonly (string | null)[] }).values[column.getIndex()];
+    if (typeof sent !== "string") return null;
+    const [seconds, fraction = "0"] = sent.split(".");
+    return `${new Date(Number(seconds) * 1_000).toISOString().slice(11, 19)}.${fraction.slice(0, 6)}`;
+  };
 }
 
 /** With the microseconds, where there are any: the date itself ends at milliseconds. */
