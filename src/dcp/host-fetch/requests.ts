@@ -119,6 +119,8 @@ export class DcpSecretHostApprovalRequiredError extends Schema.TaggedError<DcpSe
   "DcpSecretHostApprovalRequiredError",
   { secretName: Schema.NonEmptyString, host: Schema.NonEmptyString, message: Schema.String },
 ) {
+  // Decoding passes all three fields and its options, and both go on as they are.
+  // @effect-diagnostics-next-line overriddenSchemaConstructor:off
   constructor(
     fields: { secretName: string; host: string; message?: string },
     options?: Schema.MakeOptions,

@@ -6,9 +6,12 @@ export function refusedWith<A, Classes extends readonly (new (...values: never) 
   decide: () => A,
   ...refusals: Classes
 ): Effect.Effect<A, InstanceType<Classes[number]>> {
-  return Effect.catchAll(Effect.try({ try: decide, catch: (error) => error }), (error) =>
-    refusals.some((refusal) => error instanceof refusal)
-      ? Effect.fail(error as InstanceType<Classes[number]>)
-      : Effect.die(error),
-  );
+  return Effect.suspend(() => {
+    try {
+      return Effect.succeed(decide());
+    } catch (error) {
+      if (!refusals.some((refusal) => error instanceof refusal)) throw error;
+      return Effect.fail(error as InstanceType<Classes[number]>);
+    }
+  });
 }
