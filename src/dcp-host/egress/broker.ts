@@ -34,7 +34,7 @@ import {
 
 /** The first request counts too. */
 const MAX_HOPS = 20;
-/** A shorter secret, such as the user name "api", may stand in a host name by chance. */
+/** A shorter secret, such as the user name "api", may stand in a name by chance. */
 const SHORTEST_KEY = 8;
 
 export interface DcpHostEgressDependencies extends HopDependencies {
@@ -154,7 +154,13 @@ async function executeHostFetch(
         destinationHost: hop.url.hostname,
       };
     }
-    if (url.hostname !== hop.url.hostname) assertHostNameHoldsNoSecret(url, secretValues);
+    // It would go to name servers, into the audit log and into stored decisions.
+    if (url.hostname !== hop.url.hostname && holdsSecret(registration, url.hostname)) {
+      throw createHostFetchRejection(
+        "RedirectDenied",
+        "The redirect names a host that contains a secret.",
+      );
+    }
     hop = {
       request: rewriteRequestForRedirect(hop.request, response.status),
       url,
@@ -172,14 +178,10 @@ async function executeHostFetch(
   );
 }
 
-/** Such a name would go to name servers, into stored decisions and, in lower case, past the redaction. */
-function assertHostNameHoldsNoSecret({ hostname }: URL, secretValues: ReadonlySet<string>): void {
-  const isInName = (value: string) =>
-    value.length >= SHORTEST_KEY && hostname.includes(value.toLowerCase());
-  if (![...secretValues].some(isInName)) return;
-  throw createHostFetchRejection(
-    "RedirectDenied",
-    "The redirect names a host that contains a secret.",
+/** Names of hosts and of headers arrive in lower case, in which the redaction finds no secret. */
+function holdsSecret({ secretValues }: Registration, name: string): boolean {
+  return [...secretValues].some(
+    (value) => value.length >= SHORTEST_KEY && name.includes(value.toLowerCase()),
   );
 }
 
@@ -192,7 +194,10 @@ function redactHostFetchResponse(
   return {
     ...response,
     statusText: redact(registration, statusText),
-    headers: redact(registration, headers),
+    headers: redact(
+      registration,
+      headers.filter(([name]) => !holdsSecret(registration, name)),
+    ),
     bodyText: redact(registration, bodyText),
     url: redact(registration, url),
   };

@@ -93,7 +93,7 @@ async function post(
   endpoint: URL,
   content: { headers: Record<string, string>; body: string; signal: AbortSignal },
 ): Promise<unknown> {
-  const { Agent, fetch } = await import("undici");
+  const { Agent, fetch } = (await import("undici")).default; // bundled, it has no other export
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 }); // a query may take an hour
   try {
     const response = await fetch(endpoint, {

@@ -1,0 +1,180 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { gzipSync } from "node:zlib";
+import { describe, expect, it } from "vitest";
+import { loopbackServer } from "../../base/testing/loopback-server.ts";
+import {
+  type DcpHostFetchRequest,
+  MAX_RESPONSE_BODY_BYTES,
+} from "../../dcp/host-fetch/requests.ts";
+import type { PermissionDecision } from "../protocol.ts";
+import { LOOPBACK_NETWORK } from "../testing/test-plugins.ts";
+import { createDcpHostEgress } from "./broker.ts";
+import { fetchWithPinnedAddresses } from "./pinned-fetch.ts";
+
+const SECRET = "Sup3r-secret-key";
+const template = (name = "key") => ({
+  chunks: [
+    { _tag: "Secret", encoding: "raw", reference: { _tag: "DcpSecretReference", name } },
+  ] as const,
+});
+const withHeader = (name?: string) => ({
+  headers: [{ _tag: "TemplateHeader", name: "x-key", value: template(name) }] as const,
+});
+
+/** Every name leads to one loopback server, which redirects to the parameter `to`. Only a.test may see secrets. */
+async function setUp(
+  network = {},
+  answer = (_: IncomingMessage, response: ServerResponse): unknown => response.end("fine"),
+) {
+  const [reached, lookedUp, events, stored] = [
+    [] as string[],
+    [] as string[],
+    [] as object[],
+    [] as PermissionDecision[],
+  ];
+  const { port } = await loopbackServer((request, response) => {
+    const url = new URL(`http://${request.headers.host}${request.url}`);
+    reached.push(url.hostname);
+    const location = url.searchParams.get("to")?.replace("KEY", url.searchParams.get("key") ?? "");
+    return location ? response.writeHead(302, { location }).end() : answer(request, response);
+  });
+  const broker = createDcpHostEgress({
+    async lookup(host) {
+      lookedUp.push(host);
+      return [
+        { address: "127.0.0.1" },
+        ...(host === "inner.test" ? [{ address: "10.0.0.1" }] : []),
+      ];
+    },
+    fetch: fetchWithPinnedAddresses,
+    resolveSecret: (_plugin, name) => (name === "empty" ? undefined : SECRET),
+    isApproved: (_plugin, _name, host) => host === "a.test",
+    recordAudit: (event) => events.push(event),
+    decisions: {
+      list: () => stored,
+      recordDecisionIfUnchanged: (decision) => stored.push(decision),
+    },
+  });
+  const unregister = broker.register({
+    executionId: "run",
+    pluginId: "shop",
+    pluginVersion: "1",
+    permissions: { network: { ...LOOPBACK_NETWORK, ...network }, secrets: [] },
+    trustTier: "local_user_trusted",
+    approvedSecretNames: ["key", "empty"],
+  });
+  const send = (url: string, rest: Partial<DcpHostFetchRequest> = {}) =>
+    broker.execute({
+      executionId: "run",
+      request: { url: url.replaceAll(".test", `.test:${port}`), ...rest },
+    });
+  return { send, unregister, reached, lookedUp, events, stored };
+}
+
+describe("the egress broker", () => {
+  const inQuery = { query: [{ name: "key", value: template() }] };
+  it.each([
+    [{ allowedHosts: ["a.test"] }, "http://b.test/", {}, "Host b.test not in allowed list"],
+    [{ blockPrivateIps: true }, "http://inner.test/", {}, "Access to private IPs is blocked"],
+    [{ blockPrivateIps: true }, "http://[::ffff:a00:1]/", {}, "Access to private IPs is blocked"],
+    [{}, "file:///etc/passwd", {}, "Only HTTP and HTTPS egress"],
+    [{}, "http://[", {}, "The host egress request failed safely."],
+    [{}, "http://b.test/", { redirect: "error" as const }, "does not permit redirects"],
+    [{}, "http://b.test/", withHeader(), "Approval is required before key can be sent to b.test."],
+    [{}, "http://b.test/KEY", inQuery, "Approval is required before key can be sent to b.test."],
+    [{}, "http://KEY.b.test/", inQuery, "names a host that contains a secret"],
+  ])("with %j follows no redirect to %s: %#", async (network, target, rest, message) => {
+    const { send, reached, events } = await setUp(network);
+    await expect(send(`http://a.test/?to=${target}`, rest)).rejects.toThrow(message);
+    expect(reached).toEqual(["a.test"]);
+    expect(events).toHaveLength(1);
+    expect(JSON.stringify(events).toLowerCase()).not.toContain(SECRET.toLowerCase());
+  });
+
+  it("asks no name server about a host that it refuses anyway", async () => {
+    const { send, lookedUp } = await setUp({ level: "prompt", allowedHosts: ["*.a.test"] });
+    await expect(send("http://data.b.test/")).rejects.toThrow("not in allowed list");
+    await expect(send("http://data.a.test/")).rejects.toThrow("was not approved");
+    expect(lookedUp).toEqual([]);
+  });
+
+  it("follows the user's decision from one request to the next", async () => {
+    const { send, stored, reached } = await setUp({ level: "prompt" });
+    await expect(send("http://a.test/")).rejects.toThrow(
+      "Permission prompt for network a.test was not approved",
+    );
+    expect(stored).toMatchObject([
+      { permissionType: "network", resource: "a.test", granted: false },
+    ]);
+    stored[0] = { ...stored[0]!, granted: true };
+    await send("http://a.test/");
+    stored[0] = { ...stored[0], granted: false };
+    for (const url of ["http://a.test/", "http://A.TEST./"]) {
+      await expect(send(url)).rejects.toThrow(
+        "network.fetch for a.test was denied by a stored decision",
+      );
+    }
+    expect(reached).toHaveLength(1);
+  });
+
+  it.each([
+    ["other", "Secret other is not available to this plugin execution."],
+    ["empty", "Secret empty is not configured."],
+  ])("sends nothing without the secret %s", async (name, message) => {
+    const { send, reached } = await setUp();
+    await expect(send("http://a.test/", withHeader(name))).rejects.toThrow(message);
+    expect(reached).toEqual([]);
+  });
+
+  it("takes a secret out of the answer, also out of a later one", async () => {
+    let heard = "";
+    const { send, events } = await setUp({}, (request, response) => {
+      heard ||= String(request.headers["x-key"]);
+      response.writeHead(200, heard, { echo: heard, [heard]: "1" }).end(`key ${btoa(heard)}`);
+    });
+    for (const response of [
+      await send("http://a.test/", withHeader()),
+      await send("http://a.test/"),
+    ]) {
+      expect(response).toMatchObject({ statusText: "[REDACTED]", bodyText: "key [REDACTED]" });
+      expect(JSON.stringify(response).toLowerCase()).not.toContain(SECRET.toLowerCase());
+    }
+    expect(heard).toBe(SECRET);
+    expect(events[0]).toMatchObject({
+      eventType: "secret_egress_completed",
+      destinationHost: "a.test",
+      secretNames: ["key"],
+    });
+  });
+
+  it("gives up after 20 requests", async () => {
+    const { send, reached } = await setUp({}, (_, response) =>
+      response.writeHead(307, { location: "/" }).end(),
+    );
+    await expect(send("http://a.test/")).rejects.toThrow("Maximum redirect count of 20 exceeded.");
+    expect(reached).toHaveLength(20);
+  });
+
+  it("bounds an answer, whether declared or packed", async () => {
+    const { send } = await setUp({}, ({ url }, response) => {
+      if (url === "/full") return response.end(Buffer.alloc(MAX_RESPONSE_BODY_BYTES));
+      if (url === "/declared")
+        return response.setHeader("content-length", MAX_RESPONSE_BODY_BYTES + 1).flushHeaders();
+      return response
+        .setHeader("content-encoding", "gzip")
+        .end(gzipSync(Buffer.alloc(MAX_RESPONSE_BODY_BYTES + 1)));
+    });
+    expect((await send("http://a.test/full")).bodyText.length).toBe(MAX_RESPONSE_BODY_BYTES);
+    for (const path of ["declared", "packed"]) {
+      await expect(send(`http://a.test/${path}`)).rejects.toMatchObject({
+        reason: "ResponseTooLarge",
+      });
+    }
+  });
+
+  it("ends the requests of an execution with it", async () => {
+    const { send, unregister } = await setUp({}, () => unregister());
+    await expect(send("http://a.test/")).rejects.toThrow("The request to a.test failed.");
+    await expect(send("http://a.test/")).rejects.toThrow("The DCP egress execution is not active.");
+  });
+});

@@ -1,0 +1,62 @@
+/** Starts one sandbox process, relays what it prints and hands it an egress bridge of its own. */
+import type { App, HelperProcess } from "../platform/desktop.ts";
+import type { DcpHostApplication } from "./application.ts";
+import { openEgressBridge } from "./egress/bridge.ts";
+import type { DcpHostEgress } from "./egress/broker.ts";
+import { EGRESS_BRIDGE_PORT } from "./protocol.ts";
+
+/** Its bridge closes when it ends. */
+export function spawnDcpSandboxChild(
+  { desktop, sandboxScript }: DcpHostApplication,
+  broker: DcpHostEgress,
+  isEndExpected: () => boolean,
+): HelperProcess {
+  const child = desktop.startHelper({
+    script: sandboxScript,
+    serviceName: "Kelto DCP Sandbox",
+    env: sandboxEnvironment(desktop.app),
+    runsUntrustedScripts: true,
+  });
+  logWhatHappens(child, isEndExpected);
+
+  const [ours, theirs] = desktop.createPortPair();
+  child.on("exit", openEgressBridge(ours, broker));
+  const stopWaiting = child.on("message", () => {
+    stopWaiting();
+    child.postMessage({ kind: EGRESS_BRIDGE_PORT }, [theirs]);
+    console.log("[dcp-sandbox-host] Egress bridge port handed off to child");
+  });
+  return child;
+}
+
+/** All of it. A plugin with the permission can read these, so nothing of the user's belongs here. */
+function sandboxEnvironment(app: App): Record<string, string> {
+  const environment = process.env["SENTRY_ENVIRONMENT"];
+  return {
+    SENTRY_ENABLED: app.isPackaged ? "1" : "",
+    SENTRY_PROCESS: "utility-dcp-sandbox",
+    SENTRY_RELEASE: app.version,
+    USER_DATA_PATH: app.folders.userData,
+    ...(environment && { SENTRY_ENVIRONMENT: environment }),
+  };
+}
+
+function logWhatHappens(child: HelperProcess, isEndExpected: () => boolean): void {
+  const { stdout, stderr } = child;
+  stdout?.setEncoding("utf8").on("data", (chunk: string) => {
+    process.stdout.write(`[dcp-sandbox-child] ${chunk}`);
+  });
+  stderr?.setEncoding("utf8").on("data", (chunk: string) => {
+    process.stderr.write(`[dcp-sandbox-child] ${chunk}`);
+  });
+  child.on("spawn", () => {
+    const streams = `stdout=${stdout && "pipe"} stderr=${stderr && "pipe"}`;
+    console.log(`[dcp-sandbox-host] child spawned (pid=${child.pid}) ${streams}`);
+  });
+  child.on("fatalError", ({ type, location }) => {
+    console.error(`[dcp-sandbox-host] utility-process fatal error: ${type} at ${location}`);
+  });
+  child.on("exit", (code) => {
+    console[isEndExpected() ? "log" : "error"](`[dcp-sandbox-host] child exited with code=${code}`);
+  });
+}

@@ -1,0 +1,124 @@
+import { text } from "node:stream/consumers";
+import { describe, expect, it } from "vitest";
+import { loopbackServer } from "../../base/testing/loopback-server.ts";
+import { createDcpSecretResolverFromRecord } from "../../dcp/kit/secret-resolver.ts";
+import {
+  readDcpLocalSqlTransportPolicies,
+  readDcpLocalSqlTransportSecretValues,
+} from "./settings.ts";
+import "./sql-checks.ts"; // the grammars take long to load, which no test should have to wait for
+import { createDcpLocalSqlTransport } from "./transport.ts";
+
+async function setUp(changes: object = {}, answer: unknown = {}, status = 200) {
+  const heard: [body: string, authorization: unknown][] = [];
+  const { url } = await loopbackServer(async (request, response) => {
+    heard.push([await text(request), request.headers.authorization]);
+    response
+      .writeHead(status, { location: "/other" })
+      .end(typeof answer === "string" ? answer : JSON.stringify(answer));
+  });
+  const policy = {
+    policyId: "lake",
+    engine: "mssql",
+    endpoint: url,
+    allowedPluginIds: ["shop"],
+    allowedSourceKeys: ["sales"],
+    features: ["execute"],
+    maxRows: 2,
+    maxErrors: 1,
+    auth: { type: "bearer_secret", secretKey: "key" },
+    ...changes,
+  };
+  const transport = createDcpLocalSqlTransport({
+    policies: readDcpLocalSqlTransportPolicies(JSON.stringify([policy])),
+    secrets: createDcpSecretResolverFromRecord({ key: "hunter2", broken: "hunter\n2" }),
+    pluginId: "shop",
+    sourceKey: "sales",
+    signal: new AbortController().signal,
+  });
+  const request = {
+    policyId: "lake",
+    engine: "mssql",
+    pluginId: "shop",
+    sourceKey: "sales",
+    operation: "execute",
+  };
+  return {
+    heard,
+    send: (more = {}) =>
+      transport({ ...request, sql: "select top 9 :a", parameters: { a: 1 }, limit: 9, ...more }),
+  };
+}
+
+describe("the local SQL transport", () => {
+  it("posts the SQL unchanged with the credential, and caps and types the answer", async () => {
+    const fields = [
+      { name: "__proto__", dataTypeID: 1184 },
+      { name: "b", nativeType: " decimal (9, 2)" },
+      { name: "toString" },
+    ];
+    const rows = JSON.parse('[{"__proto__":1,"c":2},{"b":3},{"b":4}]');
+    const { send, heard } = await setUp({}, { fields, rows });
+    const result = await send();
+    expect(heard).toEqual([
+      [
+        '{"operation":"execute","engine":"mssql","sql":"select top 9 :a","parameters":{"a":1},"limit":2}',
+        "Bearer hunter2",
+      ],
+    ]);
+    expect(JSON.stringify(result.rows)).toBe(
+      '[{"__proto__":1,"b":null,"toString":null},{"__proto__":null,"b":3,"toString":null}]',
+    );
+    expect(result).toMatchObject({
+      fields: [
+        { nativeType: "pg_oid:1184", type: "timestamp" },
+        { type: "number" },
+        { nativeType: "unknown", type: "string" },
+      ],
+      diagnostics: [{ code: "DcpLocalSqlRowsTruncated" }],
+    });
+  });
+
+  it.each([
+    [{}, { limit: 0 }, "MalformedRequest"],
+    [{ allowedPluginIds: ["shop", "other"] }, { pluginId: "other" }, "PluginNotApproved"],
+    [{ allowedSourceKeys: ["other"] }, { sourceKey: "other" }, "SourceNotApproved"],
+    [{ allowedSourceKeys: ["other"] }, {}, "SourceNotApproved"],
+    [{ allowedPluginIds: ["other"] }, {}, "PolicyNotFound"],
+    [{ engine: "trino" }, {}, "EngineMismatch"],
+    [{}, { operation: "dry_run" }, "FeatureUnsupported"],
+    [{ endpoint: "https://ada@a.test" }, {}, "EndpointInvalid"],
+    [{}, { sql: "drop table t" }, "WriteStatement"],
+    [{ auth: { type: "bearer_secret", secretKey: "gone" } }, {}, "CredentialUnavailable"],
+    [{ auth: { type: "bearer_secret", secretKey: "broken" } }, {}, "CredentialUnavailable"],
+  ])("sends nothing under %j for %j: %s", async (policy, request, reason) => {
+    const { send, heard } = await setUp(policy);
+    await expect(send(request)).rejects.toMatchObject({ reason });
+    expect(heard).toEqual([]);
+  });
+
+  const error = { code: "E", message: "failed", severity: "error" };
+  const twice = [{ name: "a" }, { name: "a" }];
+  it.each([
+    [307, {}, "failed with HTTP 307."],
+    [200, "<html>", "did not return JSON."],
+    [200, [], "returned a malformed response."],
+    [200, { rows: [1] }, "returned a malformed response."],
+    [
+      200,
+      { diagnostics: [error, error], fields: twice },
+      "returned 2 errors; the host limit is 1.",
+    ],
+    [200, { diagnostics: [error], fields: twice }, "returned duplicate field name a."],
+  ])("refuses the answer %i %j", async (status, answer, message) => {
+    const { send, heard } = await setUp({}, answer, status);
+    await expect(send()).rejects.toThrow(`Local SQL transport lake ${message}`);
+    expect(heard).toHaveLength(1);
+  });
+
+  it("quotes nothing of malformed settings", () => {
+    expect(() => readDcpLocalSqlTransportSecretValues('{"key":["hunter2"]}')).toThrow(
+      /^HALVEX_DCP_LOCAL_SQL_TRANSPORT_SECRETS must be a JSON object of texts\.$/,
+    );
+  });
+});
