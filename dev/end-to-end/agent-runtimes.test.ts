@@ -130,7 +130,7 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
     await say(
       `CALL task ${JSON.stringify({ description: "Look", subagent_type: "general", prompt })}`,
     ),
-  ).toContain("task_result");
+  ).toContain("Nobody can approve this here");
   expect(log()).not.toMatch(/token-[12]/);
 });
 

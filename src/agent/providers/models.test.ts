@@ -25,7 +25,7 @@ it.each([
   };
   const outcome = Effect.runSync(Effect.merge(resolveLocalModel(state, gateway, policy)));
   const said = "modelName" in outcome ? outcome.modelName : outcome.message;
-  expect(said).toEqual(typeof gives === "string" ? gives : expect.stringMatching(gives));
+  expect(said).toMatch(typeof gives === "string" ? new RegExp(`^${gives}$`) : gives);
 });
 
 it.each([

@@ -13,6 +13,8 @@ import {
   startProviderOauth,
 } from "./sign-in.ts";
 
+type Call = (request: object) => Promise<object>;
+
 beforeEach(() => void setUpTestHost());
 
 function withClient(client: object) {
@@ -65,8 +67,8 @@ it.effect("lists only the ways to sign in that the settings can show", () =>
 
 it.effect("signs in with the visible inputs only, and recycles the runtime afterwards", () => {
   const started = { url: "https://sign-in.example", method: "auto", instructions: "Go" };
-  const authorize = vi.fn(async (_request: object) => ({ data: started }));
-  const callback = vi.fn(async (_request: object) => ({ data: true }));
+  const authorize = vi.fn<Call>(async () => ({ data: started }));
+  const callback = vi.fn<Call>(async () => ({ data: true }));
   const method = { providerID: "openai", method: 0 };
   return Effect.gen(function* () {
     const input = { providerId: "openai", methodIndex: 0 };
@@ -123,7 +125,7 @@ it.effect.each([
 );
 
 it.effect("gives up on a removal that hangs", () => {
-  const remove = vi.fn(() => new Promise(() => {}));
+  const remove = vi.fn<Call>(() => new Promise(() => {}));
   return Effect.gen(function* () {
     const removal = yield* Effect.fork(Effect.flip(removeProviderAuth("openai")));
     yield* Effect.promise(() =>

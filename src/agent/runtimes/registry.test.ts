@@ -1,4 +1,5 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { Effect, ManagedRuntime } from "effect";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { runPromise } from "../../base/run-promise.ts";
@@ -11,7 +12,7 @@ import { setUpTestHost, testContext } from "./testing/test-host.ts";
 
 function startRegistry() {
   const { temporary } = setUpTestHost();
-  const create = vi.fn((): object | Promise<object> => ({}));
+  const create = vi.fn<() => object | Promise<object>>(() => ({}));
   const server = ManagedRuntime.make(registryOver(create));
   const stop = () => server.dispose();
   onTestFinished(stop);
@@ -92,7 +93,7 @@ it.each([
   ],
   [
     "has lost its folder",
-    (_: Started, { workDir }: LocalAgentRuntime) => rmSync(workDir, { recursive: true }),
+    (_: Started, { workDir }: LocalAgentRuntime) => rm(workDir, { recursive: true }),
   ],
 ])("replaces a runtime that %s at its next message", async (_name, event) => {
   const started = startRegistry();

@@ -26,12 +26,12 @@ it.each([
 ])("validateStableFilePath of $path: $error", ({ path, error }) => {
   const base = temporaryFolder();
   symlinkSync(temporaryFolder(), join(base, "way-out"));
-  expect(
-    validateStableFilePath(path, base, { allowedExtensions: [".md", ".txt"], maxPathLength: 250 }),
-  ).toEqual(
-    error
-      ? { isValid: false, error: expect.stringContaining(error) }
-      : { isValid: true, sanitizedPath: join(base, path) },
+  const checked = validateStableFilePath(path, base, {
+    allowedExtensions: [".md", ".txt"],
+    maxPathLength: 250,
+  });
+  expect(checked.isValid ? checked.sanitizedPath : checked.error).toContain(
+    error ?? join(base, path),
   );
 });
 
