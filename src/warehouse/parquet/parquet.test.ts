@@ -55,7 +55,7 @@ describe("a column of a Parquet file", () => {
     {
       oid: "NUMERIC",
       type: "DECIMAL(38,7)",
-      given: ["12.5", 1e-7],
+      given: [12.5, 1e-7],
       stored: ["12.5000000", "0.0000001"],
     },
     { oid: "MONEY", type: "DECIMAL(38,0)", given: [long], stored: [long] },
