@@ -146,9 +146,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
       script(
         call("edit", { path: "a.txt", edits: [{ oldText: "one", newText: "two" }] }),
         call("write", { path: "new/folder/b.txt", content: "new" }),
-        bash(
-          "git add a.txt new && git -c user.name=Pi -c user.email=pi@example.com commit -qm Second",
-        ),
+        bash("git add -A && git -c user.name=Pi -c user.email=pi@example.com commit -qm Second"),
       ),
       [repository(worktree)],
     ),

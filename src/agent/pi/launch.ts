@@ -18,7 +18,12 @@ import {
   type PiHarnessSpawnOptions,
   type PiRuntimePaths,
 } from "./contract.ts";
-import { type AgentFile, piExtensionFiles, toolGateFile } from "./extension-files.ts";
+import {
+  type AgentFile,
+  gitExcludesFile,
+  piExtensionFiles,
+  toolGateFile,
+} from "./extension-files.ts";
 import { protectedPluginFolders, readOnlyPlaces } from "./guards/read-only-places.ts";
 import { hasClaudeProjectSettings, refusalOfFolder } from "./guards/working-folder.ts";
 
@@ -129,7 +134,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
   yield* writePiAgentFiles(
     // In the place of a missing plugin folder the sandbox would put a file, on the real disk.
     [agentDir, claudeConfigDir, ...protectedPluginFolders(pluginWorkspace)],
-    [config, ...extensions, gate, claude],
+    [config, ...extensions, gate, claude, gitExcludesFile(start)],
   );
   const args = [...launch.args, ...extensions.flatMap(({ path }) => ["-e", path])];
   return { ...launch, args } satisfies PiLaunch;

@@ -24,8 +24,16 @@ export function sandboxBash(
   pi: PiExtensionApi,
   sandbox: Sandbox,
   policy: SandboxPolicy,
-  pathValue: string | undefined,
+  settings: { readonly pathValue?: string; readonly gitExcludesPath?: string },
 ): void {
+  const { pathValue, gitExcludesPath } = settings;
+  const variables = [
+    // The user's own settings of npm cannot be read in the sandbox, and npm would fail over that.
+    "NPM_CONFIG_USERCONFIG=/dev/null",
+    pathValue && `PATH=${quoteForShell(pathValue)}`,
+    gitExcludesPath &&
+      `GIT_CONFIG_COUNT=1 GIT_CONFIG_KEY_0=core.excludesFile GIT_CONFIG_VALUE_0=${quoteForShell(gitExcludesPath)}`,
+  ].filter(Boolean);
   let isReady = false;
   let problem = "sandbox initialization has not completed";
   const running = new Set<string>();
@@ -69,12 +77,7 @@ export function sandboxBash(
         commandText: command,
       });
       running.add(toolCallId);
-      // The user's own settings of npm cannot be read in the sandbox, and npm would fail over that.
-      input["command"] = [
-        "NPM_CONFIG_USERCONFIG=/dev/null",
-        ...(pathValue === undefined ? [] : [`PATH=${quoteForShell(pathValue)}`]),
-        wrapped,
-      ].join(" ");
+      input["command"] = [...variables, wrapped].join(" ");
       return undefined;
     } catch (error) {
       return block(`Bash sandbox wrapping failed: ${errorMessage(error)}`);

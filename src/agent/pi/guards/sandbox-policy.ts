@@ -13,6 +13,7 @@ export function buildSandboxPolicy(start: {
   readonly rules: readonly PermissionRule[];
   readonly gitMetadataPaths?: readonly string[] | undefined;
   readonly pathValue?: string | undefined;
+  readonly gitExcludesPath?: string | undefined;
   readonly readOnly?: readonly string[] | undefined;
 }) {
   const { platform, rules, gitMetadataPaths = [], pathValue, readOnly = [] } = start;
@@ -35,7 +36,11 @@ export function buildSandboxPolicy(start: {
     },
     filesystem: {
       denyRead: distinct([homeDir, ...(platform === "darwin" ? ["/Volumes"] : []), ...denied]),
-      allowRead: distinct([...writable, ...toolchainReadPaths({ homeDir, pathValue })]),
+      allowRead: distinct([
+        ...writable,
+        ...toolchainReadPaths({ homeDir, pathValue }),
+        ...(start.gitExcludesPath ? [start.gitExcludesPath] : []),
+      ]),
       allowWrite: distinct(writable),
       denyWrite: distinct([
         ...denied,
