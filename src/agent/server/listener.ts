@@ -3,6 +3,8 @@ import { once } from "node:events";
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Effect } from "effect";
+import { hasErrorCode } from "../../base/error-cause.ts";
+import { attempt } from "../runtimes/failures.ts";
 
 const HOST = "127.0.0.1";
 const PREFERRED_PORT = 4098;
@@ -12,7 +14,7 @@ export const listenOnLoopback = Effect.fnUntraced(function* (handler: RequestLis
   const server = yield* Effect.acquireRelease(
     listen(handler, PREFERRED_PORT).pipe(
       Effect.catchIf(
-        ({ code }) => code === "EADDRINUSE",
+        ({ cause }) => hasErrorCode(cause, "EADDRINUSE"),
         () =>
           Effect.logWarning(
             `[LocalAgentServer] Port ${PREFERRED_PORT} in use, using an ephemeral port...`,
@@ -28,15 +30,10 @@ export const listenOnLoopback = Effect.fnUntraced(function* (handler: RequestLis
 });
 
 const listen = (handler: RequestListener, port: number) =>
-  Effect.tryPromise({
-    try: async () => {
-      const server = createServer(handler).listen(port, HOST);
-      await once(server, "listening");
-      return server.on("error", (error) =>
-        console.error("[LocalAgentServer] Server error:", error),
-      );
-    },
-    catch: (error) => error as NodeJS.ErrnoException,
+  attempt(async () => {
+    const server = createServer(handler).listen(port, HOST);
+    await once(server, "listening");
+    return server.on("error", (error) => console.error("[LocalAgentServer] Server error:", error));
   });
 
 const close = (server: Server) =>

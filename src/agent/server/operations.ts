@@ -9,6 +9,7 @@ import {
 } from "../plugins/plugin-run.ts";
 import * as SignIn from "../providers/sign-in.ts";
 import type { ConnectionInfo, OpencodeRuntime } from "../records.ts";
+import { attempt } from "../runtimes/failures.ts";
 import { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
 import { runtimeForSession } from "../runtimes/state.ts";
 import { LocalAgentUserStopError } from "../turn/failures.ts";
@@ -72,7 +73,7 @@ function makeOperations(registry: typeof LocalAgentRuntimeRegistry.Service) {
     Effect.gen(function* () {
       const runtime = runtimeForSession(state, sessionId);
       if (runtime?.mode !== "opencode") return yield* new QuestionSessionRuntimeError();
-      yield* Effect.tryPromise({ try: () => answer(runtime), catch: (error) => error as Error });
+      yield* attempt(() => answer(runtime));
     });
 
   const onRegistry = Effect.provideService(LocalAgentRuntimeRegistry, registry);
