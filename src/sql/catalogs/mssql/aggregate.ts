@@ -1,0 +1,103 @@
+/** The aggregate functions of Microsoft SQL Server. */
+import type { FunctionEntry } from "../format.ts";
+
+export const aggregateFunctions: readonly FunctionEntry[] = [
+  {
+    name: "AVG",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "COUNT",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "COUNT_BIG",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAX",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MIN",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "SUM",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "STDEV",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "STDEVP",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "VAR",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "VARP",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "STRING_AGG",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "CHECKSUM_AGG",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "GROUPING",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "GROUPING_ID",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+];

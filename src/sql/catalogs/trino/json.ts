@@ -1,0 +1,96 @@
+/** The JSON functions of Trino. */
+import type { FunctionEntry } from "../format.ts";
+
+export const jsonFunctions: readonly FunctionEntry[] = [
+  {
+    name: "JSON_EXTRACT",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_EXTRACT_SCALAR",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_FORMAT",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_PARSE",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_SIZE",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_ARRAY_CONTAINS",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_ARRAY_GET",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_ARRAY_LENGTH",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_EXISTS",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_QUERY",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_VALUE",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_ARRAY",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "JSON_OBJECT",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+];

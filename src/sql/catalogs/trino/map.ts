@@ -1,0 +1,96 @@
+/** The map functions of Trino. */
+import type { FunctionEntry } from "../format.ts";
+
+export const mapFunctions: readonly FunctionEntry[] = [
+  {
+    name: "MAP_KEYS",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAP_VALUES",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAP_ENTRIES",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAP_CONCAT",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAP_FILTER",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAP_ZIP_WITH",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "TRANSFORM_KEYS",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "TRANSFORM_VALUES",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAP",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MAP_FROM_ENTRIES",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "MULTIMAP_FROM_ENTRIES",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "CARDINALITY",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+  {
+    name: "ELEMENT_AT",
+    signature: "",
+    description: "",
+    example: "",
+    snippet: "",
+  },
+];
