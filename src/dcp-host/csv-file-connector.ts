@@ -86,7 +86,7 @@ async function execute(input, context) {
     context.readFile(storedPath, "utf8"),
     context.statFile(storedPath),
   ]);
-  const { names, rows } = rowsToObjects(parseRows(text, input.delimiter), input);
+  const { names, rows } = rowsToObjects(text, input);
   const schema = inferSchema(names, rows);
   return {
     rows,
@@ -112,9 +112,8 @@ function fingerprintFromStat(input, context, stat) {
 }
 
 // No text fails here. A row of empty cells vanishes, and so does the one between CR and LF.
-function parseRows(text, delimiter) {
+function* parseRows(text, delimiter) {
   const separator = delimiter ?? (text.slice(0, 4096).includes("\t") ? "\t" : ",");
-  const rows = [];
   let row = [];
   let cell = "";
   let from = 0; // where the part of the cell begins that has not been taken yet
@@ -135,19 +134,19 @@ function parseRows(text, delimiter) {
     cell = "";
     from = at + 1;
     if (!endsRow) continue;
-    if (row.some(Boolean)) rows.push(row);
+    if (row.some(Boolean)) yield row;
     row = [];
   }
-  return rows;
 }
 
-function rowsToObjects(lines, { hasHeaders, columnNames }) {
-  const width = lines.reduce((most, cells) => Math.max(most, cells.length), 0);
-  const given = hasHeaders ? (lines.shift() ?? []) : (columnNames ?? Array(width).fill(""));
+function rowsToObjects(text, { hasHeaders, columnNames, delimiter }) {
+  const lines = parseRows(text, delimiter);
+  const width = () => parseRows(text, delimiter).reduce((most, cells) => Math.max(most, cells.length), 0);
+  const given = hasHeaders ? (lines.next().value ?? []) : (columnNames ?? Array(width()).fill(""));
   const names = given.map((name, index) => name.trim() || "column_" + (index + 1));
   // A copy of this has every column as its own member, also one that is called __proto__.
   const blank = Object.fromEntries(names.map((name) => [name, null]));
-  const rows = lines.map((cells) => {
+  const rows = Array.from(lines, (cells) => {
     const row = { ...blank };
     names.forEach((name, index) => (row[name] = normalizeValue(cells[index] ?? "")));
     return row;

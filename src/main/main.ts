@@ -49,6 +49,10 @@ const loaders: ServiceLoaders = {
     const { createWarehouseHost } = await import("./warehouse/host-service.ts");
     return createWarehouseHost(desktop, mainScripts);
   },
+  sandboxHost: async () => {
+    const host = await import("../dcp-host/sandbox-host.ts");
+    return { start: host.startDcpSandboxChild, dispose: host.disposeDcpSandboxHost };
+  },
   updater: async (shell) => {
     const { createDesktopUpdater } = await import("./updates/updater-service.ts");
     return createDesktopUpdater(shell);

@@ -84,8 +84,9 @@ async function runProgram(
   const [settle, useLibrary, start] = [member("settle"), member("useLibrary"), member("start")];
 
   const library: Service = {
-    answer: async () =>
-      void (await useLibrary.apply(undefined, [await loadLibrary(isolate, context)])),
+    async answer() {
+      await useLibrary.apply(undefined, [await loadLibrary(isolate, context)]);
+    },
   };
   const services = new Map(
     Object.entries({ ...run.services, library }).map(([name, { answer, atOnce }]) => [

@@ -24,6 +24,9 @@ import type { Diagnostics } from "./diagnostics.ts";
 
 export type PermissionChecker = (request: DcpPermissionCheckRequest) => DcpPermissionCheckResult;
 
+/** Each refused prompt rewrites the store and asks for the user's attention. Further ones are only refused. */
+const MAX_PROMPTS = 50;
+
 const OTHER_THAN_NETWORK = ["filesystem", "environment", "subprocess", "ipc"] as const;
 type PermissionType = (typeof OTHER_THAN_NETWORK)[number] | "network";
 
@@ -61,7 +64,8 @@ export function createDcpPermissionChecker(
     if (decision?.granted === false) return denyBecause(storedDenialText(key, action));
     if (decision !== undefined || request.permissions[type]?.level !== "prompt") return evaluation;
     const denial = denyBecause(notApprovedText(key));
-    recordRefusedPrompt(key, request, diagnostics);
+    if (diagnostics.permissionDecisions.length < MAX_PROMPTS)
+      recordRefusedPrompt(key, request, diagnostics);
     return denial;
   };
 }

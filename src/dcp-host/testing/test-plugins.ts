@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import type { DcpPluginPermissions } from "../../dcp/contract/permissions.ts";
 import { sampleManifest } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { builtInCsvFileManifest, builtInCsvFileSource } from "../csv-file-connector.ts";
+import { setDcpSecretHostApproval, upsertDcpLocalSecret } from "../local-secrets.ts";
 import type { DcpSandboxExecutionInput } from "../sandbox-host.ts";
 
 /** The toolkit installs no plugin with these. */
@@ -87,4 +88,16 @@ export function sourceSpec(connectorId: string, sourceKey: string, input: object
     sourceKey,
     input,
   };
+}
+
+/** Stores a secret of the sample plugin that may travel to loopback. */
+export function storeApprovedSecret(secretKey: string, value: string): void {
+  const { handle } = upsertDcpLocalSecret({
+    label: secretKey,
+    value,
+    pluginId: sampleManifest.pluginId,
+    secretKey,
+  });
+  const approval = { handle, host: "127.0.0.1", approved: true };
+  setDcpSecretHostApproval({ ...approval, actorId: "ada", authorization: "server_verified_admin" });
 }
