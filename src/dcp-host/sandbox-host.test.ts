@@ -332,7 +332,7 @@ describe("a plugin in the sandbox process", () => {
       A: true,
       B: false,
     });
-    expect(auditLogText().match(/attemptedAction/g)).toHaveLength(2);
+    expect(auditLogText().match(/^.*violation.*$/gm)).toHaveLength(2);
   });
 });
 
