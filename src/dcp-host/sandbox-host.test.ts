@@ -295,7 +295,7 @@ describe("a plugin in the sandbox process", () => {
     expect([letters.join(""), guess]).toEqual(["/?k=[REDACTED] [REDACTED]", "[REDACTED]"]);
     await expect(
       run(
-        `${send} context.auditLog({ eventType: "executed", note: "${SECRET}" }); throw new Error("is ${SECRET}")`,
+        `${send} context.auditLog({ eventType: "saw ${SECRET}" }); throw new Error("is ${SECRET}")`,
         permissions,
       ),
     ).rejects.toMatchObject({
@@ -304,6 +304,7 @@ describe("a plugin in the sandbox process", () => {
       cause: { message: "is [REDACTED]" },
     });
     expect(auditLogText()).toContain("secret_egress_completed");
+    expect(auditLogText()).toContain("saw [REDACTED]");
     expect(auditLogText()).not.toContain("s3cret");
   });
 
