@@ -12,3 +12,15 @@ export function isPlainRecord(value: unknown): value is Readonly<Record<string, 
 export function stringOrNull(value: unknown): string | null {
   return typeof value === "string" ? value : null;
 }
+
+export function isNonEmptyString(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+export function recordOrEmpty(value: unknown): Readonly<Record<string, unknown>> {
+  return isPlainRecord(value) ? value : {};
+}
+
+export function listOrEmpty(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}

@@ -5,6 +5,15 @@ export interface DcpHostApplication {
   readonly desktop: Pick<Desktop, "app" | "secretStorage" | "startHelper" | "createPortPair">;
   /** `dcpSandboxChild.js` beside the main scripts. Tests name the source file or a bundle of their own. */
   readonly sandboxScript: string;
+  /** Puts rows into the local result cache, and answers the size of their file in bytes. */
+  readonly writeLocalDcpParquet: (result: LocalResult) => Promise<number>;
+}
+
+interface LocalResult {
+  readonly storageUri: string;
+  readonly fields: readonly { readonly name: string; readonly dataTypeID: number }[];
+  readonly rows: readonly (readonly unknown[])[];
+  readonly rowCount: number;
 }
 
 let application: DcpHostApplication | undefined;

@@ -4,7 +4,7 @@
  */
 import { hash } from "node:crypto";
 import { setImmediate } from "node:timers/promises";
-import { isPlainRecord } from "../base/untyped-values.ts";
+import { isPlainRecord, listOrEmpty } from "../base/untyped-values.ts";
 import type {
   DcpAuditLogEntrySchema,
   DcpAuditLogPageSchema,
@@ -33,7 +33,7 @@ export function recordDcpAuditDiagnostics(run: {
   readonly auditEvents?: unknown;
   readonly violations?: unknown;
 }): void {
-  const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isPlainRecord) : []);
+  const recordsOf = (list: unknown) => listOrEmpty(list).filter(isPlainRecord);
   for (const event of recordsOf(run.auditEvents)) recordDcpAuditEvent(event);
   for (const violation of recordsOf(run.violations)) recordDcpPermissionViolation(violation);
 }

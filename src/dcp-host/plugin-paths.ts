@@ -33,6 +33,11 @@ export function listDcpWorkspaceRoots(platform: NodeJS.Platform = process.platfo
   return [...new Set(roots)];
 }
 
+/** Each root as it is configured and with its links resolved, which is how the list names a plugin's folder. */
+export function listDcpWorkspaceRootVariants(): string[] {
+  return listDcpWorkspaceRoots().flatMap(variantsOfRoot);
+}
+
 /** A given path must lie in a workspace but need not exist. Without one, a draft comes before its installation. */
 export function resolveDcpPluginPath(pluginId: string, pluginPath?: string): string {
   return pluginPath
@@ -67,7 +72,7 @@ function findPlugin(kind: string, pluginId: string, folders: readonly string[]):
 }
 
 function locateInWorkspaces(path: string) {
-  const rootVariants = listDcpWorkspaceRoots().flatMap(variantsOfRoot);
+  const rootVariants = listDcpWorkspaceRootVariants();
   const assertInside = (form: string) => {
     if (rootVariants.some((root) => isInsideOrSameDirectory(form, root))) return form;
     throw invalid("DCP pluginPath security violation");

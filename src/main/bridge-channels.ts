@@ -3,6 +3,9 @@ import { openLocalCsvRegistry } from "../shared/local-csv-registry.ts";
 import { registerImportChannels } from "./imports/import-channels.ts";
 import { createPickedFolders } from "./imports/picked-folders.ts";
 import { registerLocalAgentChannels } from "./local-agent/channels.ts";
+import { registerLocalSecretChannels } from "./plugins/local-secret-channels.ts";
+import { registerPermissionChannels } from "./plugins/permission-channels.ts";
+import { registerPluginChannels } from "./plugins/plugin-channels.ts";
 import { registerRepoArchiveChannels } from "./repo-archives/archive-channels.ts";
 import { registerCodeIndexingChannels } from "./repo-archives/code-indexing-channels.ts";
 import type { ShellState } from "./shell-state.ts";
@@ -30,4 +33,7 @@ export function registerBridgeChannels(shell: ShellState): void {
   registerWarehouseDiscoveryChannels(pageChannels, () => shell.services.warehouseHost.load());
   registerCloudWorkChannels(shell);
   registerPreferenceChannels(shell.desktop);
+  registerPluginChannels(pageChannels);
+  registerLocalSecretChannels(shell);
+  registerPermissionChannels(pageChannels);
 }

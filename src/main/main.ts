@@ -35,13 +35,21 @@ const loaders: ServiceLoaders = {
     const tracing = await import("./ai-tracing/ai-tracing.ts");
     return { flush: tracing.forceFlushAiTelemetry, shutDown: tracing.shutdownAiTelemetry };
   },
+  builtInPlugin: async () => {
+    const { installBuiltInCsvPluginInFirstRoot } = await import("../dcp-host/built-in-plugin.ts");
+    return { install: installBuiltInCsvPluginInFirstRoot };
+  },
   agentServer: async (shell) => {
     const { createLocalAgentServerManager } = await import("./local-agent/manager.ts");
     return createLocalAgentServerManager({
       getAuthToken: () => shell.settings.localAgentToken,
       loadModule: async () => {
         const { loadLocalAgentServerModule } = await import("./local-agent/load-server.ts");
-        return loadLocalAgentServerModule(shell, { mainScripts });
+        return loadLocalAgentServerModule(shell, {
+          mainScripts,
+          loadPluginHost: async () =>
+            (await import("./plugins/agent-plugin-host.ts")).agentPluginHost,
+        });
       },
     });
   },

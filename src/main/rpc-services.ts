@@ -5,6 +5,7 @@ import { isAutoSyncEnabled, setAutoSyncEnabled } from "../warehouse/preferences/
 import { getDesktopInfo } from "./app-channels.ts";
 import { getCodeIndexingRun } from "./repo-archives/code-indexing-runs.ts";
 import { readLocalCacheFile } from "./local-cache/local-cache-reads.ts";
+import { listPlugins } from "./plugins/plugin-channels.ts";
 import { showDesktopNotification } from "./window/notifications.ts";
 import type { DesktopRpcServices } from "./rpc-port/operations.ts";
 import type { ShellState } from "./shell-state.ts";
@@ -17,15 +18,11 @@ export function createRpcServices(shell: ShellState): DesktopRpcServices {
     getUpdateState: async () => services.updater.loaded?.getState() ?? IDLE_UPDATE_STATE,
     readLocalCacheFile: (uri) => readLocalCacheFile(uri, userData),
     getWarehouseHost: () => services.warehouseHost.load(),
-    listDcpPlugins: notBuilt,
+    listDcpPlugins: listPlugins,
     isAutoSyncEnabled,
     setAutoSyncEnabled,
     getCodeIndexingRun: async (runKey) => getCodeIndexingRun(userData, runKey),
     showNotification: (notice) => showDesktopNotification(shell, notice),
     initDesktopZero,
   };
-}
-
-function notBuilt(): never {
-  throw new Error("This part of the desktop is not built yet");
 }

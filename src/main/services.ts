@@ -8,7 +8,7 @@ import type { DesktopUpdateEvent } from "./updates/update-state.ts";
 export interface Services {
   readonly installMarker: Service<InstallMarker>;
   readonly rpcServer: Service<HelperHost>;
-  readonly builtInPlugin: Service<{ install(): void }>;
+  readonly builtInPlugin: Service<{ install(): Promise<void> }>;
   readonly agentServer: Service<AgentServer>;
   readonly aiTracing: Service<AiTracing>;
   readonly warehouseHost: Service<HelperHost & WarehouseOperations>;

@@ -53,7 +53,12 @@ export async function loadShell(options: ShellOptions): Promise<void> {
   const shell = createShellState({ desktop, settings }, loaders);
   registerAuthCallback(shell);
   setUpCloudWork(shell, devWorktree);
-  setUpDcpHost({ desktop, sandboxScript: join(mainScripts, "dcpSandboxChild.js") });
+  setUpDcpHost({
+    desktop,
+    sandboxScript: join(mainScripts, "dcpSandboxChild.js"),
+    writeLocalDcpParquet: async (result) =>
+      (await import("../warehouse/parquet/local-results.ts")).writeLocalDcpParquet(result),
+  });
   registerBridgeChannels(shell);
 
   const launch = await guardLaunch(shell);

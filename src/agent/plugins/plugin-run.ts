@@ -4,6 +4,10 @@ import { Data, Schema } from "effect";
 import { hasErrorCode } from "../../base/error-cause.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { DcpInstallRecord, INSTALL_RECORD_FILE } from "../../dcp/contract/install-record.ts";
+import {
+  dcpPluginRuntimeSecretKeys,
+  missingRequiredDcpSecretLabels,
+} from "../../dcp/contract/needed-secrets.ts";
 import { DcpPluginManifest } from "../../dcp/contract/plugin-manifest.ts";
 import { registryPath } from "../../dcp/workspace/plugin-folders.ts";
 import {
@@ -101,14 +105,11 @@ async function prepareExecution(
   }
   const secretNames = await host.getDcpLocalSecretNamesForPlugin(
     pluginId,
-    pluginSecretKeys(manifest),
+    dcpPluginRuntimeSecretKeys(manifest),
   );
-  const missing = injectedSecrets(manifest).filter(
-    ({ key, required, provider }) =>
-      required && provider === "desktop_secure_storage" && !secretNames.includes(key),
-  );
+  const missing = missingRequiredDcpSecretLabels(manifest, secretNames);
   if (missing.length > 0) {
-    const labels = missing.map(({ label }) => label).join(", ");
+    const labels = missing.join(", ");
     throw refusal(pluginId, `[LocalAgentServer] Missing required local secrets: ${labels}`);
   }
   const installed = await host.safeReadDcpPluginFileIfPresent(file(INSTALL_RECORD_FILE));
@@ -152,16 +153,6 @@ async function resolveInstalledDcpPluginPath(host: PluginHost, root: string, plu
     if (!hasErrorCode(error, "ENOENT")) throw error;
     throw refusal(pluginId, `[LocalAgentServer] Installed DCP plugin not found: ${pluginId}`);
   }
-}
-
-const injectedSecrets = ({ trust }: DcpPluginManifest) =>
-  (trust.secretBindings ?? []).filter(({ valuePolicy }) => valuePolicy === "runtime_injection");
-
-/** Older plugins have no bindings, and name their secrets among their permissions. */
-function pluginSecretKeys(manifest: DcpPluginManifest): string[] {
-  const { permissions, allowedSecretScopes } = manifest.trust;
-  const bound = injectedSecrets(manifest).map(({ key }) => key);
-  return [...new Set(bound.length > 0 ? bound : [...permissions.secrets, ...allowedSecretScopes])];
 }
 
 /** A copy, in whose texts the reference stands for the path. */

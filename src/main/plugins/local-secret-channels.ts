@@ -1,0 +1,52 @@
+/** The window keeps the credentials of plugins. Changes happen in the order of their arrival; a list never waits. */
+import { Schema } from "effect";
+import { oneAtATime } from "../../base/one-at-a-time.ts";
+import { DcpError } from "../../contract/desktop-contract/errors.ts";
+import {
+  DcpLocalSecretRemoveInputSchema,
+  DcpLocalSecretUpsertInputSchema,
+  DcpSecretHostApprovalSetInputSchema,
+} from "../../contract/desktop-contract/plugin-secrets.ts";
+import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { isTrustedSender } from "../channels/trusted-sender.ts";
+import type { ShellState } from "../shell-state.ts";
+
+const secrets = () => import("../../dcp-host/local-secrets.ts");
+
+export function registerLocalSecretChannels(shell: ShellState): void {
+  const channels = shell.desktop.pageChannels;
+  const queue = new Map<string, Promise<void>>();
+  const enqueueDcpSecretChange = (change: () => Promise<unknown>) =>
+    oneAtATime(queue, "all", change);
+
+  handleRequest(channels, "listDcpLocalSecrets", NoPayload, async () =>
+    (await secrets()).listDcpLocalSecrets(),
+  );
+  handleRequest(channels, "upsertDcpLocalSecret", DcpLocalSecretUpsertInputSchema, (input) =>
+    enqueueDcpSecretChange(async () => (await secrets()).upsertDcpLocalSecret(input)),
+  );
+  handleRequest(channels, "removeDcpLocalSecret", DcpLocalSecretRemoveInputSchema, ({ handle }) =>
+    enqueueDcpSecretChange(async () => {
+      (await secrets()).removeDcpLocalSecret(handle);
+      return { ok: true };
+    }),
+  );
+  handleRequest(channels, "setDcpSecretHostApproval", Schema.Unknown, (payload, sender) => {
+    if (!isTrustedSender(shell, sender)) {
+      throw new DcpError({
+        reason: "PermissionError",
+        message: "Secret host approvals require the trusted desktop admin surface.",
+      });
+    }
+    const input = Schema.decodeUnknownSync(DcpSecretHostApprovalSetInputSchema)(payload);
+    return enqueueDcpSecretChange(() => setApprovalAsAdministrator(input));
+  });
+}
+
+async function setApprovalAsAdministrator(input: typeof DcpSecretHostApprovalSetInputSchema.Type) {
+  const { authorizeDcpSecretHostApproval } =
+    await import("../../warehouse/cloud/secret-approval.ts");
+  const { actorId } = await authorizeDcpSecretHostApproval();
+  const { setDcpSecretHostApproval } = await secrets();
+  return setDcpSecretHostApproval({ ...input, actorId, authorization: "server_verified_admin" });
+}
