@@ -62,7 +62,7 @@ async function answer(
 }
 
 /** The web application itself: every path without a file of its own shows the one page. */
-async function pageRoute(obeysTests: boolean): Promise<Route> {
+export async function pageRoute(obeysTests: boolean): Promise<Route> {
   const folder = new URL("./page/", import.meta.url);
   const bundled = await build({
     entryPoints: [fileURLToPath(new URL("page.ts", folder))],

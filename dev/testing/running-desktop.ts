@@ -52,9 +52,30 @@ export function buildForTests(settings?: Partial<BuildSettings>): Promise<string
 export function startDesktop({ script, env, args = [], home }: DesktopStart): RunningDesktop {
   const ownHome = home ?? mkdtempSync(join(tmpdir(), "kelto-home-"));
   const { DISPLAY: _, WAYLAND_DISPLAY: __, XDG_CONFIG_HOME: ___, ...outside } = process.env;
-  const desktop = spawn(process.execPath, [script, ...args], {
-    cwd: ownHome, // helper processes show nothing else that names this start
-    env: { ...outside, HOME: ownHome, XDG_DATA_HOME: join(ownHome, "data"), ...env },
+  const running = startProgram([process.execPath, script, ...args], ownHome, {
+    ...outside,
+    HOME: ownHome,
+    XDG_DATA_HOME: join(ownHome, "data"),
+    ...env,
+  });
+  return {
+    ...running,
+    async [Symbol.asyncDispose]() {
+      await running[Symbol.asyncDispose]();
+      if (home === undefined) rmSync(ownHome, { recursive: true, force: true, maxRetries: 20 });
+    },
+  };
+}
+
+/** Starts the application by any command, with this environment and no more. */
+export function startProgram(
+  [program, ...args]: readonly [string, ...string[]],
+  home: string,
+  env: NodeJS.ProcessEnv,
+): RunningDesktop {
+  const desktop = spawn(program, args, {
+    cwd: home, // helper processes show nothing else that names this start
+    env,
     stdio: ["ignore", "pipe", "pipe"],
   });
   let printed = "";
@@ -64,17 +85,16 @@ export function startDesktop({ script, env, args = [], home }: DesktopStart): Ru
   const exited = once(desktop, "exit").then(([code]) => code as number | null);
   return {
     process: desktop,
-    home: ownHome,
+    home,
     log: () => printed,
     exited,
     async [Symbol.asyncDispose]() {
       desktop.kill("SIGKILL");
       await exited;
       // The browser ends a little later, and still writes into its profile.
-      for (let turn = 0; turn < 500 && processesThatUse(ownHome).length > 0; turn += 1) {
+      for (let turn = 0; turn < 500 && processesThatUse(home).length > 0; turn += 1) {
         await delay(20);
       }
-      if (home === undefined) rmSync(ownHome, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }

@@ -1,4 +1,5 @@
 /** What a runtime hands to the Pi harness when a session of it is opened. */
+import { delimiter, join } from "node:path";
 import { agentHost } from "../host.ts";
 import type { PermissionRule, PiHarnessSpawnOptions } from "../pi/contract.ts";
 import { selectHarnessLayer } from "../pi/harness.ts";
@@ -42,5 +43,6 @@ function harnessSpawnOptions(launch: HarnessLaunch): PiHarnessSpawnOptions {
 const harnessEnv = ({ context, triggerContextEnv, cwd, halvexBinDir }: HarnessLaunch) => ({
   ...duckdbBinaryEnv(),
   ...buildAgentRuntimeEnv(context, triggerContextEnv, cwd),
-  PATH: pathBeginningWith(halvexBinDir),
+  // Pi and its sandbox need `rg`, which a packaged application brings for machines without one.
+  PATH: [pathBeginningWith(halvexBinDir), join(agentHost().resources, "bin")].join(delimiter),
 });

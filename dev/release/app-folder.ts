@@ -1,0 +1,112 @@
+/**
+ * Lays out the application so that it runs on another machine. Scripts and resources lie where they do in a
+ * checkout, under `dist/`, and no path in the folder leads out of it.
+ */
+import {
+  chmodSync,
+  copyFileSync,
+  cpSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import { installPinnedOpencodeExecutable } from "../../src/agent/opencode/executable.ts";
+import type { BuildSettings } from "../../src/contract/build-settings.ts";
+import { buildDesktop } from "../build.ts";
+import { UNBUNDLED_PACKAGES } from "../bundle.ts";
+import { copyInstalledPackages } from "./installed-packages.ts";
+
+const PI_PACKAGES = [
+  "@earendil-works/pi-coding-agent",
+  "pi-claude-bridge",
+  "@anthropic-ai/sandbox-runtime",
+];
+
+const DESKTOP_ENTRY = `[Desktop Entry]
+Type=Application
+Name=Kelto
+Comment=The desktop application of Kelto
+Exec=AppRun %u
+Icon=kelto
+Terminal=false
+Categories=Office;
+MimeType=x-scheme-handler/halvex;
+`;
+
+export async function makeAppFolder(options: {
+  /** It is made anew. */
+  readonly folder: string;
+  readonly settings: Partial<BuildSettings>;
+  /** Laid over the resources. */
+  readonly productResources?: string | undefined;
+}): Promise<void> {
+  const { folder, settings, productResources } = options;
+  rmSync(folder, { recursive: true, force: true });
+  const scripts = join(folder, "dist/desktop/main");
+  await buildDesktop({ ...settings, isPackaged: true }, scripts);
+  for (const map of globSync("*.map", { cwd: scripts })) rmSync(join(scripts, map));
+  copyInstalledPackages(UNBUNDLED_PACKAGES, folder);
+  await layOutResources(join(folder, "dist/resources"), productResources);
+
+  writeFileSync(join(folder, "package.json"), '{ "type": "module" }\n');
+  writeFileSync(join(folder, "kelto.desktop"), DESKTOP_ENTRY);
+  for (const name of ["kelto.svg", ".DirIcon"]) copyFileSync("dev/icon.svg", join(folder, name));
+  writeLauncher(join(folder, "AppRun"), "dist/resources/bin/node", "dist/desktop/main/main.js");
+}
+
+export function findOnPath(command: string): string | undefined {
+  const folders = (process.env["PATH"] ?? "").split(delimiter);
+  return folders.map((folder) => join(folder, command)).find((path) => existsSync(path));
+}
+
+async function layOutResources(folder: string, product: string | undefined): Promise<void> {
+  const isGiven = (name: string) => product !== undefined && existsSync(join(product, name));
+  const programs = {
+    "bin/node": () => "node_modules/node/bin/node",
+    "bin/opencode": pinnedOpencode,
+    "bin/rg": installedRipgrep,
+  };
+  for (const [name, find] of Object.entries(programs)) {
+    if (!isGiven(name)) copyProgram(await find(), join(folder, name));
+  }
+  copyFileSync("dev/duckdb-command.mjs", join(folder, "duckdb-command.mjs"));
+  writeLauncher(join(folder, "bin/duckdb"), "node", "../duckdb-command.mjs");
+  copyInstalledPackages(PI_PACKAGES, join(folder, "pi-runtime"));
+  const prebake = "opencode-plugin-prebake";
+  cpSync(join("dist/resources", prebake), join(folder, prebake), { recursive: true });
+  // With a filter Node.js copies by itself, and only then does it follow the links inside the folder.
+  const followingLinks = { recursive: true, dereference: true, filter: () => true };
+  if (product !== undefined) cpSync(product, folder, followingLinks);
+}
+
+async function pinnedOpencode(): Promise<string> {
+  const path = join("dist/binaries", process.arch, "opencode");
+  await installPinnedOpencodeExecutable(path);
+  return path;
+}
+
+function installedRipgrep(): string {
+  const path = findOnPath("rg");
+  if (path !== undefined) return path;
+  throw new Error("A release carries ripgrep. Install it, or put it as bin/rg into --resources.");
+}
+
+function copyProgram(source: string, target: string): void {
+  mkdirSync(dirname(target), { recursive: true });
+  copyFileSync(source, target);
+  chmodSync(target, 0o755);
+}
+
+/** A command that runs a script with our own Node.js. Both are named from the command's folder. */
+function writeLauncher(file: string, node: string, script: string): void {
+  const lines = [
+    "#!/bin/sh",
+    'self=$(readlink -f "$0")',
+    `exec "\${self%/*}/${node}" "\${self%/*}/${script}" "$@"`,
+  ];
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, `${lines.join("\n")}\n`, { mode: 0o755 });
+}
