@@ -31,6 +31,13 @@ vi.setConfig({ testTimeout: 180_000 });
 const ODD = "O'Neil $HOME é 100%";
 const bash = (command: string) => `CALL bash ${JSON.stringify({ command, description: "test" })}`;
 
+function pathWithoutGit(folder: string): string {
+  mkdirSync(folder);
+  for (const name of readdirSync("/usr/bin"))
+    if (name !== "git") symlinkSync(join("/usr/bin", name), join(folder, name));
+  return `${folder}:${resolve("dist/resources/bin")}`;
+}
+
 async function startWorld() {
   const host = setUpTestHost({}, `tmp ${ODD}`);
   mkdirSync(join(host.resources, "bin"), { recursive: true });
@@ -41,6 +48,8 @@ async function startWorld() {
   const cloud = {
     rule: "RULE-OF-MONDAY",
     isGatewayUp: true,
+    /** The agent RPC answers once this has ended. */
+    delay: Promise.resolve(),
     heard: "",
     headers: {} as IncomingHttpHeaders,
   };
@@ -60,8 +69,9 @@ async function startWorld() {
   });
   onTestFinished(rpc.close);
   const { url, port } = await loopbackServer(async (request, response) => {
+    if (request.url === "/api/agent/rpc") await cloud.delay;
     if (request.url?.startsWith("/api/llm") && !cloud.isGatewayUp)
-      return response.writeHead(503).end();
+      return response.writeHead(request.method === "GET" ? 503 : 400).end(); // OpenCode repeats a 503 for a minute
     const model = scriptedModelRoute((asked) => {
       if (asked.tools?.length)
         Object.assign(cloud, { heard: JSON.stringify(asked.messages), headers: request.headers });
@@ -134,6 +144,28 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
   expect(log()).not.toMatch(/token-[12]/);
 });
 
+it("tells the agent the new date the morning after, also while the cloud is silent", async () => {
+  const { cloud, runtimes, context } = await startWorld();
+  vi.useFakeTimers({
+    toFake: ["Date"],
+    now: new Date("2031-03-03T23:00Z"),
+    shouldAdvanceTime: true,
+  });
+  onTestFinished(() => void vi.useRealTimers());
+  const say = runtimeChat(runtimes, context);
+  const toldOn = async (day: string) => {
+    vi.setSystemTime(new Date(day));
+    expect(await say("Hello?")).toBe("Hello from the scripted model.");
+    return cloud.heard.match(/You are a Kelto agent|RULE-OF-\w+|Today is [\d-]+/g)?.join("; ");
+  };
+  expect(await toldOn("2031-03-03")).toBe(
+    "You are a Kelto agent; RULE-OF-MONDAY; Today is 2031-03-03",
+  );
+  expect(await toldOn("2031-03-04")).toContain("RULE-OF-MONDAY; Today is 2031-03-04");
+  cloud.delay = new Promise(() => {});
+  expect(await toldOn("2031-03-05")).toContain("RULE-OF-MONDAY; Today is 2031-03-05");
+});
+
 it("keeps the user's OpenCode, a repository's and strangers away from the agent", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands } = await startWorld();
   const repository = join(root, `repository ${ODD}`);
@@ -169,6 +201,9 @@ it("keeps the user's OpenCode, a repository's and strangers away from the agent"
     bare: plugin,
   });
   expect(await runtimeChat(runtimes, context)(bash("true"))).toContain("The tools said");
+  vi.stubEnv("PATH", pathWithoutGit(join(root, "programs")));
+  const otherChat = runtimeChat(runtimes, { ...context, agentId: randomUUID() });
+  expect(await otherChat(bash("git status"))).toContain("git: command not found");
   expect(readFileIfPresent(join(root, "ran"))?.toString()).toBeUndefined();
   expect(filesOfUser()).toEqual(before);
 
@@ -198,6 +233,11 @@ it("uses the user's own account while the gateway is down, and only while it is 
   expect(await say(bash("ls AGENTS.md"))).toBe("The tools said: AGENTS.md\n");
   expect(cloud.headers.authorization).toBe("Bearer token-1");
   expect(cloud.heard).toContain("FIRST-WORDS");
+
+  // An outage in the middle of a chat costs one answer.
+  cloud.isGatewayUp = false;
+  expect(await say("Hello?")).toMatch(/^failed/);
+  expect(await say("Hello?")).toContain("connect OpenAI or Anthropic in Settings > Connections");
   expect(log()).not.toContain("sk-own");
 });
 

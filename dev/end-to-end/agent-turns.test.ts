@@ -20,9 +20,13 @@ vi.setConfig({ testTimeout: 240_000 });
 const PATIENCE = { timeout: 90_000, interval: 50 };
 const INTERRUPTED = "Response interrupted because the app was closed.";
 
+/** What the model was given last, beside its tools. */
+let heard = "";
 const { page, origin, env, devEntryPort } = await startTestProduct(
   agentRpcRoute(),
-  scriptedModelRoute(),
+  scriptedModelRoute(({ tools, messages }) => {
+    if (tools?.length) heard = JSON.stringify(messages);
+  }),
 );
 const script = await buildForTests({ devEntryPort });
 
@@ -67,6 +71,9 @@ it("thinks, works, plans, asks, delegates, fails, survives a reload and stops", 
   };
 
   await turn("Think", /Let me think\.Hello from the scripted model\.$/);
+  expect(heard).toMatch(
+    /You are a Kelto agent.*# Safety.*# Kelto Dynamic Agent Instructions.*Today is \d/,
+  );
   await turn("Run a command", /The tools said: .*kelto-local-agent-.*AGENTS\.md/s);
   await turn("Plan to-dos", /◐ Sum the revenue by month/);
   const agentId = await chatId();

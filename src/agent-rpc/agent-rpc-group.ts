@@ -11,8 +11,10 @@ import { AgentLookerRpcGroup } from "./groups/looker.ts";
 import { AgentMetabaseRpcGroup } from "./groups/metabase.ts";
 import { AgentNodeRpcGroup } from "./groups/nodes.ts";
 import { AgentReportRpcGroup } from "./groups/reports.ts";
+import { AgentRuntimeConfigRpcGroup } from "./groups/runtime-config.ts";
 
 export const AgentRpcGroup = AgentLifecycleRpcGroup.merge(
+  AgentRuntimeConfigRpcGroup,
   AgentNodeRpcGroup,
   AgentDatasetRpcGroup,
   AgentReportRpcGroup,

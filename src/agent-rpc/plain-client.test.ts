@@ -74,6 +74,7 @@ describe("callAgentRpc", () => {
       answer: exit(fail({ _tag: "AgentRpcError", message: "No such agent" })),
       error: "No such agent",
     },
+    { answer: exit(fail({ message: "Bearer secret expired" })), error: "Bearer [token] expired" },
     { answer: exit(fail({ message: "" })), error: "" },
     { answer: exit(fail({ message: 4 })), error: "unknown failure" },
     {

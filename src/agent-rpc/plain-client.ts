@@ -3,7 +3,7 @@
  * out as one JSON envelope, and the operation's value comes back as parsed JSON. Nothing checks
  * that value, so each caller tests the shape that it relies on.
  */
-import { readRpcReply, replyExcerpt } from "./reply.ts";
+import { readRpcReply, replyExcerpt, withoutToken } from "./reply.ts";
 
 export interface AgentRpcTarget {
   /** Base URL of the cloud, without a slash at its end. */
@@ -64,7 +64,8 @@ export async function callAgentRpc(
   }
   const outcome = readRpcReply(body === "" ? [] : JSON.parse(body), id);
   if (!outcome.ok) {
-    throw new AgentRpcClientError(operation, `Agent RPC ${operation} error: ${outcome.reason}`);
+    const reason = withoutToken(outcome.reason, target.cliToken);
+    throw new AgentRpcClientError(operation, `Agent RPC ${operation} error: ${reason}`);
   }
   return outcome.value;
 }

@@ -51,10 +51,12 @@ export function isInterruptOnlyCause(cause: unknown): boolean {
   return _tag === "Interrupt";
 }
 
-/**
- * The start of a reply, for a message or a log. Error pages of some servers quote the request, so
- * the token that it carried is taken out.
- */
+/** Error pages and failures of some servers quote the request, with the token that it carried. */
+export function withoutToken(text: string, token: string): string {
+  return token === "" ? text : text.replaceAll(token, "[token]");
+}
+
+/** The start of a reply, for a message or a log. */
 export function replyExcerpt(body: string, maxLength: number, token: string): string {
-  return (token === "" ? body : body.replaceAll(token, "[token]")).slice(0, maxLength);
+  return withoutToken(body, token).slice(0, maxLength);
 }

@@ -41,6 +41,16 @@ describe("CustomAgentSkills", () => {
         '1.content: Expected a string at least 1 character(s) long, actual ""',
       ],
     },
+    {
+      skills: [skill("model", { invocationMode: "command", description: 1 }), skill("model "), {}],
+      issues: [
+        "0.description: Expected string, actual 1",
+        "0.id: Command ID is reserved for a built-in composer command.",
+        "2.id: is missing",
+        "2.content: is missing",
+        "1.id: Duplicate skill id: model",
+      ],
+    },
   ])("names every problem of $skills", ({ skills, issues }) => {
     expect(problemsOf(CustomAgentSkills, skills)).toEqual(issues);
   });

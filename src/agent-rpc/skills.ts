@@ -2,7 +2,8 @@
  * The agent skills that the system knows by itself, and what a custom skill must be like to stand
  * beside them. The id of a built-in skill is also the name of its folder in the application.
  */
-import { Schema } from "effect";
+import { Either, ParseResult, Schema, type SchemaAST } from "effect";
+import { isPlainRecord } from "../base/untyped-values.ts";
 import { absent, trimmedText } from "./records/fields.ts";
 
 export const coreSkillIds = [
@@ -164,20 +165,13 @@ export const CustomAgentSkill = Schema.Struct({
   description: Schema.optionalWith(Schema.Trim, absent),
   content: trimmedText(25_000),
   invocationMode: Schema.optionalWith(SkillInvocationMode, absent),
-})
-  .pipe(
-    Schema.filter((skill) =>
-      skillInvocationMode(skill) === "command" && isReservedCommandId(skill.id)
-        ? { path: ["id"], message: "Command ID is reserved for a built-in composer command." }
-        : undefined,
-    ),
-  )
-  .annotations(everyProblem);
+}).pipe(withRule(reservedCommandId));
 export type CustomAgentSkill = typeof CustomAgentSkill.Type;
 
-export const CustomAgentSkills = Schema.Array(CustomAgentSkill)
-  .pipe(Schema.maxItems(50), Schema.filter(repeatedIds))
-  .annotations(everyProblem);
+export const CustomAgentSkills = Schema.Array(CustomAgentSkill).pipe(
+  Schema.maxItems(50),
+  withRule(repeatedIds),
+);
 export type CustomAgentSkills = typeof CustomAgentSkills.Type;
 
 export const SkillSource = Schema.Literal("builtin", "integration", "user-custom", "org-custom");
@@ -208,10 +202,60 @@ export const SkillMentions = Schema.Array(SkillMention)
   .annotations(everyProblem);
 export type SkillMentions = typeof SkillMentions.Type;
 
-function repeatedIds(skills: readonly { readonly id: string }[]) {
-  return skills.flatMap(({ id }, index) =>
-    skills.findIndex((skill) => skill.id === id) < index
+/** Looks at a value that may be faulty in other ways. */
+type Rule = (value: unknown) => Schema.FilterIssue[];
+
+/** A filter would be asked only when all fields are sound. This rule's problems come beside theirs. */
+function withRule(rule: Rule) {
+  return <A, I>(schema: Schema.Schema<A, I>): Schema.Schema<A, I> => {
+    const checked =
+      <Out>(
+        parse: (
+          value: unknown,
+          options: SchemaAST.ParseOptions,
+        ) => Either.Either<Out, ParseResult.ParseIssue>,
+      ): ParseResult.DeclarationDecodeUnknown<Out, never> =>
+      (value, options, ast) => {
+        const parsed = parse(value, { ...options, errors: "all" });
+        const [first, ...more] = [
+          ...(Either.isLeft(parsed) ? [parsed.left] : []),
+          ...rule(value).map(
+            ({ path, message }) =>
+              new ParseResult.Pointer(
+                path as ParseResult.Path,
+                value,
+                new ParseResult.Type(ast, value, message),
+              ),
+          ),
+        ];
+        return first === undefined
+          ? parsed
+          : Either.left(new ParseResult.Composite(ast, value, [first, ...more]));
+      };
+    return Schema.declare([schema], {
+      decode: (inner) => checked(ParseResult.decodeUnknownEither(inner)),
+      encode: (inner) => checked(ParseResult.encodeUnknownEither(inner)),
+    });
+  };
+}
+
+function reservedCommandId(skill: unknown): Schema.FilterIssue[] {
+  const isCommand = isPlainRecord(skill) && skill["invocationMode"] === "command";
+  return isCommand && isReservedCommandId(idOf(skill))
+    ? [{ path: ["id"], message: "Command ID is reserved for a built-in composer command." }]
+    : [];
+}
+
+function repeatedIds(skills: unknown): Schema.FilterIssue[] {
+  const ids = Array.isArray(skills) ? skills.map(idOf) : [];
+  return ids.flatMap((id, index) =>
+    id !== "" && ids.indexOf(id) < index
       ? [{ path: [index, "id"], message: `Duplicate skill id: ${id}` }]
       : [],
   );
+}
+
+/** Empty for a skill without one. */
+function idOf(skill: unknown): string {
+  return isPlainRecord(skill) && typeof skill["id"] === "string" ? skill["id"].trim() : "";
 }

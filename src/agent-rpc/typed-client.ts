@@ -5,7 +5,7 @@
  * whole request, whose body holds the agent's token.
  */
 import { randomUUID } from "node:crypto";
-import { RpcClient, RpcClientError } from "@effect/rpc";
+import { type Rpc, RpcClient, RpcClientError, type RpcGroup } from "@effect/rpc";
 import type { FromClientEncoded, RequestEncoded } from "@effect/rpc/RpcMessage";
 import {
   context,
@@ -25,15 +25,22 @@ export class AgentRpcClient extends Context.Tag("@repo/tool-lib/AgentRpcClient")
 
 /** A client of one server, which lives as long as the scope that built the layer. */
 export function agentRpcClientLayer(serverUrl: string): Layer.Layer<AgentRpcClient> {
-  const client = Effect.gen(function* () {
-    const { AgentRpcGroup } = yield* Effect.promise(() => import("./agent-rpc-group.ts"));
-    // With the framework's tracing the envelope would get fields that the service does not know.
-    return yield* RpcClient.make(AgentRpcGroup, { disableTracing: true });
-  });
-  return Layer.scoped(AgentRpcClient, client).pipe(
-    Layer.provide(Layer.effect(RpcClient.Protocol, protocol(`${serverUrl}/api/agent/rpc`))),
+  const loading = Effect.promise(() => import("./agent-rpc-group.ts"));
+  return Layer.scoped(
+    AgentRpcClient,
+    Effect.flatMap(loading, ({ AgentRpcGroup }) => makeAgentRpcClient(serverUrl, AgentRpcGroup)),
   );
 }
+
+/** A client of some of the operations. Loading all of them blocks the process for a tenth of a second. */
+export const makeAgentRpcClient = <Rpcs extends Rpc.Any>(
+  serverUrl: string,
+  group: RpcGroup.RpcGroup<Rpcs>,
+) =>
+  // With the framework's tracing the envelope would get fields that the service does not know.
+  RpcClient.make(group, { disableTracing: true }).pipe(
+    Effect.provideServiceEffect(RpcClient.Protocol, protocol(`${serverUrl}/api/agent/rpc`)),
+  );
 
 /** What a call needs to know of its agent. */
 export interface AgentRpcCredentials {

@@ -16,7 +16,6 @@ import {
   nullable,
   optional,
 } from "../records/fields.ts";
-import { McpAgentConnection } from "../records/runtime-config-inputs.ts";
 
 export const McpOperationRequest = Schema.Union(
   Schema.TaggedStruct("ListTools", { connectionId: NonEmptyText }),
@@ -175,11 +174,6 @@ export const RepositoryListing = Schema.Struct({
 export type RepositoryListing = typeof RepositoryListing.Type;
 
 export const AgentConnectionRpcGroup = RpcGroup.make(
-  Rpc.make("ListMcpAgentConnections", {
-    payload: {},
-    success: Schema.Struct({ connections: list(McpAgentConnection) }),
-    error: AgentRpcError,
-  }),
   Rpc.make("ListDcpConnections", {
     payload: {},
     success: Schema.Struct({

@@ -1,13 +1,12 @@
 /**
  * The operations about an agent itself and its surroundings: its record, runs and messages, what
- * it asks people for, how it is configured and created, automations, sub-agents and files.
+ * it asks people for, how it is created, automations, sub-agents and files.
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import {
   AgentContextItem,
   AgentContextItemRef,
-  AgentPresetConfig,
   AgentRuntimeType,
   RequestedSkill,
   RuntimeRequestSource,
@@ -65,11 +64,6 @@ import {
   ResponseReviewMode,
   ResponseReviewVerdict,
 } from "../records/response-reviews.ts";
-import {
-  CliAgentRuntimeConfigInputs,
-  CliSkillAvailability,
-  OrganizationSettings,
-} from "../records/runtime-config-inputs.ts";
 import { SessionSnapshotOutcome } from "../records/session-snapshots.ts";
 import { AgentAssumption, AgentTodo } from "../records/todos.ts";
 import { TokenUsageEvent, TokenUsageMetadata } from "../records/token-usage.ts";
@@ -429,12 +423,7 @@ export const AgentLifecycleRpcGroup = RpcGroup.make(
     error: AgentRpcError,
   }),
 
-  // Organisation settings and runtime configuration
-  Rpc.make("GetOrganizationSettings", {
-    payload: {},
-    success: OrganizationSettings,
-    error: AgentRpcError,
-  }),
+  // What the organisation has connected and computed
   Rpc.make("GetActiveIntegrations", {
     payload: {},
     success: Schema.Struct({
@@ -442,21 +431,6 @@ export const AgentLifecycleRpcGroup = RpcGroup.make(
       notion: Schema.Boolean,
       github: Schema.Boolean,
     }),
-    error: AgentRpcError,
-  }),
-  Rpc.make("GetCliSkillAvailability", {
-    payload: {},
-    success: CliSkillAvailability,
-    error: AgentRpcError,
-  }),
-  Rpc.make("GetAgentPresetConfig", {
-    payload: { agentId: AgentId },
-    success: AgentPresetConfig,
-    error: AgentRpcError,
-  }),
-  Rpc.make("GetCliAgentRuntimeConfigInputs", {
-    payload: { agentId: AgentId },
-    success: CliAgentRuntimeConfigInputs,
     error: AgentRpcError,
   }),
   Rpc.make("GetUpstreamCacheKeys", {

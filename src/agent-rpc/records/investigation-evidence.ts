@@ -266,7 +266,7 @@ export const InvestigationEvidenceRequest = Schema.Union(
   }),
   Schema.Struct({
     queryId: InvestigationText,
-    dateColumn: InvestigationText,
+    dateColumn: nullable(InvestigationText),
     operation: Schema.Literal("correlation"),
     leftColumn: InvestigationText,
     rightColumn: InvestigationText,

@@ -1,6 +1,6 @@
 import { Schema } from "effect";
 import { describe, expect, it } from "vitest";
-import { InvestigationContext } from "./investigation-evidence.ts";
+import { InvestigationContext, InvestigationEvidenceRequest } from "./investigation-evidence.ts";
 import { InvestigationFollowUp } from "./investigation-progress.ts";
 import {
   InvestigationDecisionBrief,
@@ -175,4 +175,10 @@ describe("investigation records", () => {
       equal({ field: "f", value: one }, { field: "f", value: other });
     expect([same(NaN, NaN), same(0, -0), same(1, 1)]).toEqual([true, false, true]);
   });
+});
+
+it("a correlation needs no date column", () => {
+  const columns = { dateColumn: null, leftColumn: "a", rightColumn: "b" };
+  const request = { operation: "correlation", queryId: "q", ...columns };
+  expect(problemsOf(InvestigationEvidenceRequest, request)).toEqual([]);
 });

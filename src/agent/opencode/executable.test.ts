@@ -54,7 +54,8 @@ it.each([
   [{ archiveSha256: "" }, "No pinned OpenCode 1.18.32 artifact for"],
   [{ asset: "gone.tar.gz" }, "gone.tar.gz → 404 Not Found"],
   [{ asset: "a.rar" }, "Unsupported OpenCode archive format: a.rar"],
-  [{ asset: "a.zip" }, "unzip failed (code=9, signal=null)"],
+  // Only macOS gets a zip, and only there the command is sure to exist.
+  [{ asset: "a.zip" }, /unzip failed \(code=9, signal=null\)|spawn unzip ENOENT/],
 ])("leaves everything as it was with %o", async (changed, message) => {
   const { temporary, path, install } = await release();
   await expect(install(changed)).rejects.toThrow(message);

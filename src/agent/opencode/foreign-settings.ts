@@ -30,6 +30,15 @@ Bun.plugin({
 export default async () => ({});
 `;
 
+/** OpenCode asks git where a repository ends. Without an answer it searches up to the root. */
+const IN_PLACE_OF_GIT = `#!/bin/sh
+case "$1 $2" in
+  "rev-parse --show-toplevel") echo . ;;
+  "rev-parse --git-dir" | "rev-parse --git-common-dir") echo .git ;;
+  *) echo "git: command not found" >&2; exit 127 ;;
+esac
+`;
+
 /** Gives what the server needs besides. `root` holds its XDG folders. */
 export async function shutOutForeignSettings(root: string, workDir: string) {
   const plugins = join(workDir, ".opencode", "plugin");
@@ -37,7 +46,11 @@ export async function shutOutForeignSettings(root: string, workDir: string) {
   await writeFile(join(plugins, "own-code-only.ts"), OWN_CODE_ONLY_PLUGIN);
   // On macOS the temporary folder is the user's own, and a call of git can open an installer.
   if (process.platform !== "darwin") await markAsTopOfRepository(workDir);
+  const lastOnPath = join(workDir, ".opencode", "without-git");
+  await mkdir(lastOnPath, { recursive: true });
+  await writeFile(join(lastOnPath, "git"), IN_PLACE_OF_GIT, { mode: 0o755 });
   return {
+    lastOnPath,
     // In a repository OpenCode would keep copies of all files, the agent's token among them.
     config: { snapshot: false },
     env: {

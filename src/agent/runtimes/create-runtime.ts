@@ -38,7 +38,7 @@ import {
 import { duckdbBinaryEnv, ensureAgentDuckDbFile } from "../work-dir/database-file.ts";
 import { createKeltoCliWrapper } from "../work-dir/kelto-wrapper.ts";
 import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
-import { configureRuntimeWorkDir, instructionsRenewal } from "../work-dir/set-up.ts";
+import { configureRuntimeWorkDir } from "../work-dir/set-up.ts";
 import { skillsTargetOf } from "../work-dir/skills.ts";
 import { createWorkDir, removeWorkDir } from "../work-dir/temporary-work-dir.ts";
 import { resolveTriggerContextEnv } from "../work-dir/trigger-context.ts";
@@ -86,8 +86,8 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
   });
   await ensureAgentDuckDbFile(workDir);
   const triggerContextEnv = context ? await resolveTriggerContextEnv(workDir, context) : {};
+  const instructions = context && (await configureRuntimeWorkDir(runPromise, workDir, context));
   if (context) {
-    await configureRuntimeWorkDir(runPromise, workDir, context);
     writeAgentEnvFile(envFilePath, context, triggerContextEnv, requestDirectory, connectionInfo);
   }
   return {
@@ -100,6 +100,7 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
     halvexBinDir: await createKeltoCliWrapper(workDir, envFilePath),
     requestDirectory,
     triggerContextEnv,
+    instructions,
     activeStreams: 0,
     preparingTurns: 0,
     activeOperations: new Map(),
@@ -155,14 +156,13 @@ async function createOpenCodeRuntime(
       ...isolationEnv,
       ...fence.env,
       ...duckdbBinaryEnv(),
-      PATH: pathBeginningWith(halvexBinDir, dirname(executable)),
+      PATH: `${pathBeginningWith(halvexBinDir, dirname(executable))}:${fence.lastOnPath}`,
       ...(context &&
         buildAgentRuntimeEnv(context, triggerContextEnv, requestDirectory, connectionInfo)),
       ...gatewayEnv(gatewayConfig),
     },
   });
   const deniesQuestions = context?.disableOpencodeQuestions === true;
-  const instructions = instructionsRenewal(request.runPromise, workDir);
   const provider = createOpencode({
     clientManager,
     questionMode: deniesQuestions ? "auto-reject" : "interactive",
@@ -171,7 +171,8 @@ async function createOpenCodeRuntime(
       directory: workDir,
       permission: buildOpencodePermissionRules(undefined, deniesQuestions),
     },
-    beforePrompt: instructions.finished,
+    beforePrompt: async () => shared.instructions?.finished(),
+    onUnfinishedAnswer: () => (runtime.isGatewayInDoubt = gatewayConfig !== undefined),
   });
   console.log("[LocalAgentServer] OpenCode AI SDK provider created", {
     runtimeKey,
@@ -179,15 +180,15 @@ async function createOpenCodeRuntime(
     opencodePort: port,
   });
   void reportCreation(providerMode, probe, context !== undefined);
-  return {
+  const runtime: OpencodeRuntime = {
     ...shared,
     mode: "opencode",
     provider,
     clientManager,
     gatewayConfig,
     byokFallbackPolicy,
-    instructions,
   };
+  return runtime;
 }
 
 function logModelSource(

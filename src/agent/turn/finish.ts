@@ -1,4 +1,5 @@
 /** The saves of a streaming turn: the chat every few seconds, and at the end once more with the status. */
+import { setTimeout as delay } from "node:timers/promises";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { saveAgentMessages, saveEndOfTurn } from "./cloud-saves.ts";
 import { resolveFinishedTurnStatus, type TurnOutcome } from "./failures.ts";
@@ -6,6 +7,8 @@ import { appendFailurePart } from "./messages.ts";
 import { logCheckpoint, type ReceivedTurn } from "./turn.ts";
 
 const SAVE_INTERVAL_MS = 10_000;
+/** About half an hour in all. */
+const CATCH_UP_PAUSES_S = [2, 5, 10, 15, 30, 60, 60, 120, 300, 600, 600];
 
 /** Gives what ends them. That waits for the save in flight, which must not land after the final one. */
 export function startPeriodicSaves(turn: ReceivedTurn, outcome: TurnOutcome): () => Promise<void> {
@@ -32,8 +35,14 @@ export function startPeriodicSaves(turn: ReceivedTurn, outcome: TurnOutcome): ()
   };
 }
 
-/** Never fails. When the cloud refuses the messages, it gets the status alone. */
-export async function saveFinishedTurn(turn: ReceivedTurn, outcome: TurnOutcome): Promise<void> {
+/** Whether the cloud has the final status now. */
+type FinalSave = () => Promise<boolean>;
+
+/** Never fails. When not even the status has arrived, it gives the save that is still due. */
+export async function saveFinishedTurn(
+  turn: ReceivedTurn,
+  outcome: TurnOutcome,
+): Promise<FinalSave | undefined> {
   const { context, streamId } = turn;
   const end = resolveFinishedTurnStatus(outcome);
   const { status, failureReason } = end;
@@ -48,15 +57,35 @@ export async function saveFinishedTurn(turn: ReceivedTurn, outcome: TurnOutcome)
   console.log(
     `[LocalAgentServer] Updating agent status to '${status}' with ${messageCount} messages`,
   );
+  // When the cloud refuses the messages, it gets the status alone.
+  const save: FinalSave = () =>
+    saveEndOfTurn(context, end, messages)
+      .catch((error: unknown) => {
+        const message = errorMessageWithCause(error);
+        console.error("[LocalAgentServer] Failed to update agent status/messages:", message);
+        return saveEndOfTurn(context, end);
+      })
+      .then(
+        () => true,
+        () => false,
+      );
   const began = Date.now();
-  try {
-    await saveEndOfTurn(context, end, messages);
-  } catch (error) {
-    const message = errorMessageWithCause(error);
-    console.error("[LocalAgentServer] Failed to update agent status/messages:", message);
-    await saveEndOfTurn(context, end).catch(() => {});
-  }
+  const isSaved = await save();
   logCheckpoint(turn, "terminal-save-finish", { saveMs: Date.now() - began, status, messageCount });
+  return isSaved ? undefined : save;
+}
+
+/** Repeats a final save through an outage, and a last time at a quit. A newer turn saves the whole chat itself. */
+export async function catchUp(
+  save: FinalSave,
+  quit: AbortSignal,
+  isNewestTurn: () => boolean,
+): Promise<void> {
+  for (const seconds of CATCH_UP_PAUSES_S) {
+    if (quit.aborted) return;
+    await delay(seconds * 1_000, undefined, { signal: quit, ref: false }).catch(() => {});
+    if (!isNewestTurn() || (await save())) return;
+  }
 }
 
 function failureSource({ failureText, pipeFailed }: TurnOutcome): string {

@@ -134,6 +134,30 @@ describe("the cloud gets one final status with all that was said", () => {
     await startTurn();
   });
 
+  it.each([
+    { later: "nothing", saved: "Late" },
+    { later: "a newer turn", saved: "Newer" },
+  ])("a final save that an outage took, followed by $later", async ({ later, saved }) => {
+    const { startTurn, cloud, stop } = await startTestServer();
+    const turn = async (words: string) => {
+      const { model, answer } = await startTurn({ messages: [userSays("Hi", words)] });
+      model.say(words);
+      model.finish();
+      await answer;
+    };
+    cloud.refused.add("UpdateAgentStatusAndSaveMessages").add("UpdateAgentStatus");
+    await turn("Late");
+    const lost = cloud.statuses().length;
+    cloud.refused.clear();
+    if (later === "a newer turn") await turn("Newer");
+    await stop(); // ends the pause before the next try
+    const words = cloud
+      .statuses()
+      .slice(lost)
+      .map(({ messages }) => messages.at(-1).parts.at(-1).text);
+    expect(words.at(-1)).toBe(saved);
+  });
+
   it("the status alone, when the cloud refuses the messages", async () => {
     const { startTurn, cloud, context } = await startTestServer();
     cloud.refused.add("UpdateAgentStatusAndSaveMessages");

@@ -42,6 +42,9 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
   const quit = new AbortController();
   setMaxListeners(0, quit.signal); // one for each turn
   const unfinished = new Set<Promise<unknown>>();
+  /** By agent id: when the newest turn of the chat came, counted over all chats. */
+  const newestTurns = new Map<string, number>();
+  let turnCount = 0;
 
   function tracked<T>(work: Promise<T>): Promise<T> {
     const forget = () => unfinished.delete(work);
@@ -75,6 +78,8 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
   async function start(turn: ReceivedTurn) {
     const { context, request } = turn;
     parseAgentId(context.agentId);
+    const number = ++turnCount;
+    newestTurns.set(context.agentId, number);
     const folder = await existingDirectory(repositoryFolderFromMessages(request.messages));
     const runtime = await unlessAborted(quit.signal, () =>
       runtimes.runPromise(runtimes.ensureLocal(context, folder, selectRuntimeMode())),
@@ -84,7 +89,7 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
       const prepared = await unlessAborted(quit.signal, () =>
         prepareTurn({ ...turn, runtime, folder, cwd: folder ?? runtime.workDir }, runtimes),
       );
-      return runTurn(prepared, quit.signal);
+      return runTurn(prepared, quit.signal, () => newestTurns.get(context.agentId) === number);
     } finally {
       // In the tick in which the turn begins to count as streaming, so nobody sees the runtime idle.
       runtime.preparingTurns -= 1;

@@ -3,7 +3,7 @@ import { addAbortListener } from "node:events";
 import type { ActiveStreamOperation } from "../records.ts";
 import { bindSessionToRuntime } from "../runtimes/state.ts";
 import type { TurnOutcome } from "./failures.ts";
-import { saveFinishedTurn, startPeriodicSaves } from "./finish.ts";
+import { catchUp, saveFinishedTurn, startPeriodicSaves } from "./finish.ts";
 import { rememberSession } from "./session.ts";
 import { streamAnswer } from "./stream-answer.ts";
 import { completeStreamEntry, purgeCompletedStreams } from "./stream-store.ts";
@@ -14,12 +14,16 @@ const SESSION_POLL_MS = 50;
 /** Neither promise fails. */
 export interface RunningTurn {
   /** The final status has been sent. */
-  readonly saved: Promise<void>;
-  /** So have the last to-dos and sub-agents. */
+  readonly saved: Promise<unknown>;
+  /** So have the last to-dos and sub-agents, and a final save that had to be repeated. */
   readonly ended: Promise<unknown>;
 }
 
-export function runTurn(turn: PreparedTurn, quit: AbortSignal): RunningTurn {
+export function runTurn(
+  turn: PreparedTurn,
+  quit: AbortSignal,
+  isNewestTurn: () => boolean,
+): RunningTurn {
   const { state, runtime, model, context, streamId, entry } = turn;
   const count = turn.modelMessages.length;
   console.log(`[LocalAgentServer] Starting stream with ${count} messages`, { streamId });
@@ -50,13 +54,15 @@ export function runTurn(turn: PreparedTurn, quit: AbortSignal): RunningTurn {
     purgeCompletedStreams(state);
 
     await operation.beginTerminalSave();
-    await saveFinishedTurn(turn, outcome);
+    const dueSave = await saveFinishedTurn(turn, outcome);
 
     // "Try again" can have started another turn under this id meanwhile.
     if (runtime.activeOperations.get(streamId) === operation)
       runtime.activeOperations.delete(streamId);
     runtime.activeStreams -= 1;
     console.log("[LocalAgentServer] Stream response complete", { streamId });
+    return dueSave;
   });
-  return { saved, ended: Promise.all([saved, reported]) };
+  const caughtUp = saved.then((dueSave) => dueSave && catchUp(dueSave, quit, isNewestTurn));
+  return { saved, ended: Promise.all([caughtUp, reported]) };
 }
