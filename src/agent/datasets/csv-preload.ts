@@ -16,7 +16,7 @@ import type {
 import { callLocalAgentRpc } from "../turn/cloud-saves.ts";
 import { buildAgentRuntimeEnv } from "../work-dir/agent-env.ts";
 import { agentDatabasePath, duckdbBinaryEnv } from "../work-dir/database-file.ts";
-import { aloneWithDatabase } from "./database.ts";
+import { aloneWithDatabase, assertPlainDatabaseFiles } from "./database.ts";
 import { datasetIdOf } from "./load-rules.ts";
 import { isLocalCsvSource, localCsvSourceInput } from "./local-csv-input.ts";
 
@@ -153,6 +153,7 @@ async function loadDataset(
     return { reason: "kelto CLI wrapper unavailable" };
   }
 
+  await assertPlainDatabaseFiles(agentDatabasePath(agent.cwd));
   const input = localCsvSourceInput({
     localSourceRef: datasetId,
     sourceInput: source.input,

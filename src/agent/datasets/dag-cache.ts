@@ -1,6 +1,6 @@
 /** The nodes that an agent has made. The `kelto` tool keeps the same file, so what we do not know stays as it is. */
-import { readFile } from "node:fs/promises";
 import { errorMessage, hasErrorCode } from "../../base/error-cause.ts";
+import { readPlainFile } from "../../base/read-plain-file.ts";
 import { replaceFile } from "../../base/replace-file.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { dagCachePath, type WorkDirContext } from "../work-dir/work-dir-context.ts";
@@ -24,13 +24,10 @@ export interface DagNode {
 }
 
 /** A file that is missing or damaged counts as an empty cache. */
-export async function readAgentDagCache(
-  workDir: WorkDirContext,
-  agentId: string,
-): Promise<DagCache> {
+export function readAgentDagCache(workDir: WorkDirContext, agentId: string): DagCache {
   const path = dagCachePath(workDir, agentId);
   try {
-    const stored: unknown = JSON.parse(await readFile(path, "utf8"));
+    const stored: unknown = JSON.parse(readPlainFile(path));
     if (isDagCache(stored)) return stored;
     throw new Error("It has another form");
   } catch (error) {

@@ -33,8 +33,8 @@ import {
   withinProjectLimit,
 } from "./load-rules.ts";
 import { assertInProcessRowLimit, withResultFile } from "./node-results.ts";
-import { getDuckDbTableInfo, runDuckDbQuery } from "./queries.ts";
-import { isSafeSqlIdentifier, quoteSqlIdentifier } from "./sql-identifiers.ts";
+import { agentTable, getDuckDbTableInfo, runDuckDbQuery } from "./queries.ts";
+import { isSafeSqlIdentifier } from "./sql-identifiers.ts";
 
 const FRESHNESS_WAIT_MS = 1_000;
 const MAX_PROJECT_EXPANDED_DATASETS = 10;
@@ -77,7 +77,7 @@ export async function loadTaggedManagedDatasets(
   const verified = await verifiedDatasets(load);
   if (verified.length === 0) return [];
 
-  const cache = await readAgentDagCache(workDirContext, agentId);
+  const cache = readAgentDagCache(workDirContext, agentId);
   const loaded: PreloadedManagedDataset[] = [];
   for (const { dataset, freshness, sqlAddress } of verified) {
     try {
@@ -155,7 +155,7 @@ async function loadManagedDatasetTable(
   assertInProcessRowLimit(rowCount);
 
   // DuckDB takes a path for a pattern, and a folder named like "env=prod" for one more column.
-  const sql = `CREATE OR REPLACE TABLE ${quoteSqlIdentifier(tableName)} AS SELECT * FROM read_parquet(?, hive_partitioning = false)`;
+  const sql = `CREATE OR REPLACE TABLE ${agentTable(tableName)} AS SELECT * FROM read_parquet(?, hive_partitioning = false)`;
   await withResultFile(result.presignedUrl, load.workDirContext, (path) =>
     runDuckDbQuery(load.connection, sql, [path.replace(/[*?[]/g, "[$&]")], { autoLimit: false }),
   );

@@ -1,7 +1,8 @@
 /** A linked worktree keeps its git data outside its own folder, and git must reach it from the sandbox. */
-import { closeSync, constants, fstatSync, openSync, readFileSync, realpathSync } from "node:fs";
+import { realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+import { readPlainFile } from "../../../base/read-plain-file.ts";
 
 /**
  * The common git directory and the worktree's own, or nothing. The file `.git` can name any folder, so
@@ -25,16 +26,5 @@ export function detectGitWorktreeMetadata(cwd: string): string[] {
     return isLinkedWorktree ? [common, own] : [];
   } catch {
     return [];
-  }
-}
-
-/** Neither follows a link nor waits on a pipe. */
-function readPlainFile(path: string): string {
-  const file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-  try {
-    if (!fstatSync(file).isFile()) throw new Error(`Not a regular file: ${path}`);
-    return readFileSync(file, "utf8");
-  } finally {
-    closeSync(file);
   }
 }
