@@ -107,9 +107,7 @@ describe("buildPluginArtifact", () => {
         const error = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
         expect(error).toBeInstanceOf(DcpPluginBuildError);
         expect(error.message).toContain(join(home, path.replace(/.*\//, "")));
-        expect(yield* Effect.promise(() => readdir(join(pluginPath, "build")))).not.toContain(
-          "dist",
-        );
+        expect(yield* Effect.promise(() => readdir(join(pluginPath, "build")))).toEqual([]);
       }
     }),
   );

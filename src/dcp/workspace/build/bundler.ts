@@ -66,7 +66,12 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
   );
   yield* assertOwnInputs(pluginPath, isOwnFile).pipe(
     Effect.zipRight(removeSourceTexts(pluginPath)),
-    Effect.onError(() => Effect.ignore(removePluginPath(pluginPath, ...BUILD_OUTPUT))),
+    // The metafile too: of a file that a style sheet embeds, it holds the text.
+    Effect.onError(() =>
+      Effect.forEach([BUILD_OUTPUT, METAFILE], (path) =>
+        Effect.ignore(removePluginPath(pluginPath, ...path)),
+      ),
+    ),
   );
   return withoutForeignLines(warnings, pluginPath, isOwnFile)
     .split("\n")
