@@ -68,7 +68,11 @@ afterAll(() => rmSync(scripts, { recursive: true }));
 beforeEach(() => {
   root = temporaryFolder();
   desktop = createScriptedDesktop();
-  setUpDcpHost({ desktop, sandboxScript: join(scripts, "child.js") });
+  setUpDcpHost({
+    desktop,
+    sandboxScript: join(scripts, "child.js"),
+    writeLocalDcpParquet: async () => 0,
+  });
 });
 afterEach(async () => {
   vi.useRealTimers();
@@ -283,6 +287,9 @@ describe("a plugin in the sandbox process", () => {
 
   it("sends a secret and never sees it", async () => {
     storeApprovedSecret("key", SECRET);
+    await startDcpSandboxChild();
+    let printed = "";
+    helpers()[0]!.stdout!.on("data", (chunk) => (printed += chunk));
     const { url } = await loopbackServer(async (request, response) =>
       response.end(`${request.url} ${await text(request)}`),
     );
@@ -305,7 +312,8 @@ describe("a plugin in the sandbox process", () => {
     });
     expect(auditLogText()).toContain("secret_egress_completed");
     expect(auditLogText()).toContain("saw [REDACTED]");
-    expect(auditLogText()).not.toContain("s3cret");
+    await expect.poll(() => printed.match(/Audit: /g)).toHaveLength(2);
+    expect(auditLogText() + printed).not.toContain("s3cret");
   });
 
   it("leaves its violations and refused prompts behind when it fails, but not over a new grant", async () => {

@@ -1,5 +1,7 @@
 /** What one execution notes down for the main process, whether it succeeds or fails. */
-import type { PermissionDecision } from "../protocol.ts";
+import { Schema } from "effect";
+import { DcpAuditEventType } from "../../dcp/contract/audit-event.ts";
+import type { ExecuteDcpPluginPayload, PermissionDecision } from "../protocol.ts";
 import { readPluginJson } from "./plugin-json.ts";
 
 /** A plugin in a loop would fill this process, and hold up the main process, which writes each entry. */
@@ -12,6 +14,14 @@ export class Diagnostics {
   readonly permissionDecisions: PermissionDecision[] = [];
   #entries = 0;
   #bytes = 0;
+  readonly #plugin: string;
+
+  constructor({
+    pluginId,
+    pluginVersion,
+  }: Pick<ExecuteDcpPluginPayload, "pluginId" | "pluginVersion">) {
+    this.#plugin = `${pluginId}@${pluginVersion}`;
+  }
 
   /** Comes before an entry that plugin code has caused. Throws when there is no more room. */
   makeRoomFor(entry: object): void {
@@ -25,10 +35,9 @@ export class Diagnostics {
 
   audit(event: Readonly<Record<string, unknown>>): void {
     this.auditEvents.push(event);
-    const [type, id, version] = ["eventType", "pluginId", "pluginVersion"].map((name) =>
-      typeof event[name] === "string" ? event[name].slice(0, 200).replace(/\p{Cc}/gu, " ") : "?",
-    );
-    console.log(`[dcp-sandbox-child] Audit: ${type} plugin=${id}@${version}`);
+    // Nobody redacts this line, so it shows no text that the plugin has made up.
+    const type = Schema.is(DcpAuditEventType)(event["eventType"]) ? event["eventType"] : "?";
+    console.log(`[dcp-sandbox-child] Audit: ${type} plugin=${this.#plugin}`);
   }
 
   copy() {

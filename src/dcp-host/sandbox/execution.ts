@@ -45,7 +45,7 @@ export async function runDcpPluginExecution(
     `[dcp-sandbox-child] ExecuteDcpPlugin requestId=${requestId} plugin=${pluginId}@${pluginVersion} trustTier=${trustTier}`,
   );
   const startedAt = new Date();
-  const diagnostics = new Diagnostics();
+  const diagnostics = new Diagnostics(request);
   const end = new AbortController();
   const { signal } = end;
   setMaxListeners(0, signal);

@@ -19,6 +19,7 @@ describe("redactSecretValues", () => {
     ["in base64", base64(secret)],
     ["in base64url", Buffer.from(secret).toString("base64url")],
     ["as basic authorization", base64(`${user}:${secret}`)],
+    ["in hex", Buffer.from(secret).toString("hex")],
     ["as credentials", `${secret}:${secret}`],
   ])("replaces a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("a [REDACTED], b");
@@ -34,6 +35,15 @@ describe("redactSecretValues", () => {
   ])("gives nothing of a text that holds a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("[REDACTED]");
   });
+
+  it.each(["a", "ab", "abc"])(
+    "finds a secret in the base64 of a text that begins with %s",
+    (start) => {
+      expect(redactSecretValues(base64(`${start}${secret}&more`), [secret])).toMatch(
+        /^.{4}\[REDACTED\].{8,12}$/,
+      );
+    },
+  );
 
   it.each(['a"b\nc', String.raw`%41\n"`, "key 🔑"])("finds %j in a JSON string", (value) => {
     const json = JSON.stringify({ value }).replace("🔑", String.raw`\ud83d\udd11`);

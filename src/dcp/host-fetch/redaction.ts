@@ -12,6 +12,8 @@ import type { DcpSecretReference } from "./requests.ts";
 
 const MARKER = "[REDACTED]";
 const BEGINNING_LENGTH = 16;
+/** Pieces of a shorter secret would be found in other data by chance. */
+const SHORTEST_EMBEDDED_BYTES = 8;
 
 export interface SecretRedactor {
   readonly redactText: (text: string) => string;
@@ -69,7 +71,7 @@ export function findSecretReferencesInUrl(
 function secretNeedles(values: readonly string[]): ReadonlySet<string> {
   const secrets = [...new Set(values)].filter(Boolean);
   const pairs = secrets.flatMap((a) => secrets.map((b) => `${a}:${b}`));
-  const forms = [...secrets, ...pairs].flatMap(secretForms);
+  const forms = [...[...secrets, ...pairs].flatMap(secretForms), ...secrets.flatMap(embeddedForms)];
   return new Set(forms.toSorted((a, b) => b.length - a.length));
 }
 
@@ -88,6 +90,22 @@ function secretForms(value: string): string[] {
     allEscaped,
     bytes.toString("base64"),
     bytes.toString("base64url"),
+  ];
+}
+
+/** What a secret becomes inside a longer text that is encoded whole, such as an echoed request. */
+function embeddedForms(value: string): string[] {
+  const bytes = Buffer.from(value);
+  if (bytes.length < SHORTEST_EMBEDDED_BYTES) return [];
+  // Base64 takes three bytes at a time. Only the groups without a neighbour's byte are certain.
+  const groups = [0, 1, 2].map((start) =>
+    bytes.subarray(start, bytes.length - ((bytes.length - start) % 3)),
+  );
+  const hex = bytes.toString("hex");
+  return [
+    hex,
+    hex.toUpperCase(),
+    ...groups.flatMap((whole) => [whole.toString("base64"), whole.toString("base64url")]),
   ];
 }
 
