@@ -17,11 +17,12 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { Data, Effect } from "effect";
 import { hasErrorCode } from "../base/error-cause.ts";
 import { isInsideDirectory } from "../base/inside-directory.ts";
 import { runPromise } from "../base/run-promise.ts";
-import { readPluginTextFile } from "../dcp/workspace/plugin-files.ts";
+import { readPluginFile } from "../dcp/workspace/plugin-files.ts";
 import { dcpHostApplication } from "./application.ts";
 
 export const DCP_AUDIT_ROTATE_BYTES = 5_242_880;
@@ -42,8 +43,8 @@ export function appendDcpAuditLine(day: string, line: string): void {
   }
 }
 
-/** Newest first, one at a time. A file that cannot be read is empty. */
-export async function* readDcpAuditFiles(): AsyncGenerator<string> {
+/** All lines, in batches between which the event loop has its turn. A file that cannot be read has none. */
+export async function* readDcpAuditLines(): AsyncGenerator<string[]> {
   let boundary;
   try {
     boundary = resolveDcpAuditBoundary();
@@ -52,12 +53,20 @@ export async function* readDcpAuditFiles(): AsyncGenerator<string> {
     throw error;
   }
   for (const name of listDcpAuditFiles(boundary).toReversed()) {
-    const text = readPluginTextFile(boundary.trustedRoot, FOLDER, name);
-    yield await runPromise(Effect.orElseSucceed(text, () => ""));
+    const read = readPluginFile(boundary.trustedRoot, FOLDER, name);
+    let rest = await runPromise(Effect.orElseSucceed(read, () => Buffer.alloc(0)));
+    while (rest.length > 0) {
+      const end = rest.indexOf("\n", BATCH_BYTES) + 1 || rest.length;
+      yield rest.toString("utf8", 0, end).split("\n");
+      rest = rest.subarray(end);
+      await setImmediate();
+    }
   }
 }
 
 const FOLDER = "dcp-audit-logs";
+/** Parsing so much takes a few milliseconds. */
+const BATCH_BYTES = 250_000;
 const FILE_NAME = /^audit-\d{4}-\d{2}-\d{2}(?:-(\d{3}))?\.ndjson$/;
 /** A day's last possible file grows beyond the limit, since a further one would never be read. */
 const LAST_SEQUENCE = 999;

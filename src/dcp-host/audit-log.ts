@@ -3,7 +3,6 @@
  * again when they are read. Writing never fails its caller.
  */
 import { hash } from "node:crypto";
-import { setImmediate } from "node:timers/promises";
 import { isPlainRecord, listOrEmpty } from "../base/untyped-values.ts";
 import type {
   DcpAuditLogEntrySchema,
@@ -12,7 +11,7 @@ import type {
 } from "../contract/desktop-contract/plugin-permissions.ts";
 import { sanitizeAuditEvent } from "../dcp/contract/audit-redaction.ts";
 import type { FreeRecord } from "../dcp/contract/fields.ts";
-import { appendDcpAuditLine, DcpAuditPathBoundaryError, readDcpAuditFiles } from "./audit-files.ts";
+import { appendDcpAuditLine, DcpAuditPathBoundaryError, readDcpAuditLines } from "./audit-files.ts";
 import type { PermissionDecision } from "./protocol.ts";
 
 const DCP_AUDIT_DEFAULT_PAGE_SIZE = 100;
@@ -100,20 +99,12 @@ async function findEntry(query: Query, id: string): Promise<Entry | undefined> {
   return undefined;
 }
 
-/** Parsing so many takes some milliseconds; then the event loop has its turn. */
-const LINES_AT_A_TIME = 1_000;
-
 async function* matchingEntries(query: Query): AsyncGenerator<Entry[]> {
-  for await (const text of readDcpAuditFiles()) {
-    const lines = text.split("\n");
-    for (let first = 0; first < lines.length; first += LINES_AT_A_TIME) {
-      await setImmediate();
-      yield lines
-        .slice(first, first + LINES_AT_A_TIME)
-        .map(parseEntry)
-        .filter((entry) => entry !== undefined)
-        .filter((entry) => matchesDcpAuditQuery(entry, query));
-    }
+  for await (const lines of readDcpAuditLines()) {
+    yield lines
+      .map(parseEntry)
+      .filter((entry) => entry !== undefined)
+      .filter((entry) => matchesDcpAuditQuery(entry, query));
   }
 }
 

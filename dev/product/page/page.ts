@@ -7,6 +7,7 @@ import { cloudPanel } from "./cloud-panel.ts";
 import { panel } from "./elements.ts";
 import { filesPanel } from "./files-panel.ts";
 import { modelPanel } from "./model-panel.ts";
+import { pluginPanels } from "./plugins-panel.ts";
 import { portPanel } from "./port-panel.ts";
 import { obeyTests } from "./remote.ts";
 import { signedInPerson } from "./signed-in-person.ts";
@@ -19,7 +20,7 @@ declare const OBEYS_TESTS: boolean;
 const VIEWS: readonly View[] = [
   { title: "Chat", panels: [chatPanel, modelPanel] },
   { title: "Warehouse", panels: [cloudPanel, snowflakePanel] },
-  { title: "Plugins", panels: [] },
+  { title: "Plugins", panels: pluginPanels },
   { title: "This desktop", panels: [aboutPanel, portPanel, filesPanel, appPanel], isGrid: true },
 ];
 

@@ -93,6 +93,7 @@ const DETAIL_KEYS = new Set([
 const PASS_THROUGH_KEYS = new Set([
   "actorId",
   "errorClass",
+  "errorType",
   "eventType",
   "fromVersion",
   "operation",

@@ -1,0 +1,141 @@
+/** What plugins may reach, and the credentials that they use. */
+import type { DcpPluginPermissionDecisionSchema } from "../../../src/contract/desktop-contract/plugin-permissions.ts";
+import type { DcpLocalSecretSummarySchema } from "../../../src/contract/desktop-contract/plugin-secrets.ts";
+import type {
+  DcpPluginListSchema,
+  DcpPluginSecretBindingSchema,
+} from "../../../src/contract/desktop-contract/plugins.ts";
+import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
+import { element, panel, row, rowsTable, stateBadge } from "./elements.ts";
+import { type Action, actionsShownIn, keptFresh, nothingYet } from "./plugin-actions.ts";
+
+type Decision = typeof DcpPluginPermissionDecisionSchema.Type;
+type Secret = typeof DcpLocalSecretSummarySchema.Type;
+type PluginList = typeof DcpPluginListSchema.Type;
+
+const USER = { actorType: "user" };
+
+export function permissionsPanel(desktop: DesktopApi): HTMLElement {
+  const answers = element("div", { id: "permission-answer" });
+  const action = actionsShownIn(answers);
+  const line = ({
+    pluginId,
+    pluginVersion,
+    permissionType,
+    resource,
+    granted,
+    decidedBy,
+  }: Decision) => [
+    `${pluginId} ${pluginVersion}`,
+    `${permissionType} ${resource}`,
+    granted
+      ? stateBadge("done", "allowed")
+      : stateBadge("failed", decidedBy.actorType === "system" ? "nobody has allowed it" : "denied"),
+    action(granted ? "Deny" : "Allow", async () => {
+      if (granted)
+        await desktop.revokeDcpPluginPermission(
+          pluginId,
+          pluginVersion,
+          permissionType,
+          resource,
+          USER,
+        );
+      else
+        await desktop.grantDcpPluginPermission({
+          pluginId,
+          pluginVersion,
+          permissionType,
+          resource,
+          grantedBy: USER,
+        });
+      return `${pluginId} may ${granted ? "no longer" : "now"} reach ${resource}.`;
+    }),
+  ];
+  const list = keptFresh("permissions", async () => {
+    const decisions = (await desktop.listDcpPluginPermissions()) as Decision[];
+    if (decisions.length === 0) return nothingYet("No plugin has asked for anything yet.");
+    return rowsTable(
+      ["Plugin", "Wants", "Decision", ""].map((name) => ({ name })),
+      decisions.map(line),
+    );
+  });
+  return panel("Permissions", "A decision holds for one version of a plugin.", list, answers);
+}
+
+export function credentialsPanel(desktop: DesktopApi): HTMLElement {
+  const answers = element("div", { id: "credential-answer" });
+  const action = actionsShownIn(answers);
+  // By plugin and key, so that a refresh takes away nothing that is being typed.
+  const typed = new Map<string, string>();
+  const list = keptFresh("credentials", async () => {
+    const { installed, drafts } = (await desktop.listDcpPlugins()) as PluginList;
+    const secrets = (await desktop.listDcpLocalSecrets()) as Secret[];
+    const plugins = new Map([...installed, ...drafts].map((plugin) => [plugin.pluginId, plugin]));
+    const lines = [...plugins.values()].flatMap(
+      ({ pluginId, label, secretBindings = [], networkHosts }) =>
+        secretBindings.map((binding) => {
+          const secret = secrets.find(
+            (stored) => stored.pluginId === pluginId && stored.secretKey === binding.key,
+          );
+          const controls = secret
+            ? storedControls(desktop, action, secret, networkHosts)
+            : missingControls(desktop, action, pluginId, binding, typed);
+          const names = [element("strong", {}, binding.label), element("span", {}, label)];
+          return element(
+            "div",
+            { className: "work", id: `credential-${pluginId}` },
+            row(...names, ...controls),
+          );
+        }),
+    );
+    return lines.length === 0 ? nothingYet("No plugin needs one.") : element("div", {}, ...lines);
+  });
+  const purpose =
+    "The system's keyring protects them. Which host may see one, an administrator decides.";
+  return panel("Credentials", purpose, list, answers);
+}
+
+function missingControls(
+  desktop: DesktopApi,
+  action: Action,
+  pluginId: string,
+  { key, label, required }: typeof DcpPluginSecretBindingSchema.Type,
+  typed: Map<string, string>,
+): Node[] {
+  const name = `${pluginId}/${key}`;
+  const input = element("input", {
+    type: "password",
+    ariaLabel: label,
+    value: typed.get(name) ?? "",
+  });
+  input.oninput = () => typed.set(name, input.value);
+  const save = action("Save", async () => {
+    const value = typed.get(name)?.trim();
+    if (!value) throw new Error(`Enter the ${label} first.`);
+    await desktop.upsertDcpLocalSecret({ pluginId, secretKey: key, label, value });
+    typed.delete(name);
+    return `${label} is saved.`;
+  });
+  return [stateBadge("waiting", required ? "required" : "optional"), input, save];
+}
+
+function storedControls(
+  desktop: DesktopApi,
+  action: Action,
+  secret: Secret,
+  hosts: readonly string[],
+): Node[] {
+  const { handle, label, hostApprovals } = secret;
+  const hostButtons = hosts.map((host) => {
+    const approved = !hostApprovals.some((approval) => approval.host === host);
+    return action(`${approved ? "Approve" : "Withdraw"} ${host}`, async () => {
+      await desktop.setDcpSecretHostApproval({ handle, host, approved });
+      return `${host} may ${approved ? "now" : "no longer"} see ${label}.`;
+    });
+  });
+  const forget = action("Forget", async () => {
+    await desktop.removeDcpLocalSecret({ handle });
+    return `${label} is forgotten.`;
+  });
+  return [stateBadge("done", "saved"), ...hostButtons, forget];
+}

@@ -1,0 +1,117 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it, vi } from "vitest";
+import {
+  getDcpLocalSecretNamesForPlugin,
+  hasDcpLocalSecret,
+  isDcpSecretHostApproved,
+  listDcpLocalSecrets,
+  removeDcpLocalSecret,
+  resolveDcpLocalSecretValue,
+  setDcpSecretHostApproval,
+  upsertDcpLocalSecret,
+} from "./local-secrets.ts";
+import { setUpTestHost, type TestHost } from "./testing/test-host.ts";
+
+let host: TestHost;
+let folder: string;
+beforeEach(() => {
+  host = setUpTestHost();
+  folder = join(host.userData, "dcp-local-secrets");
+  vi.setSystemTime(1_800_000_000_000);
+});
+
+const store = (value: string, changes: object = {}) =>
+  upsertDcpLocalSecret({ label: "Token", pluginId: "shop", secretKey: "token", value, ...changes });
+const approve = (handle: string, name: string, changes: object = {}) =>
+  setDcpSecretHostApproval({
+    handle,
+    host: name,
+    approved: true,
+    actorId: "ada",
+    authorization: "server_verified_admin",
+    ...changes,
+  });
+
+it("lets no credential take another one's place, with long names and in one millisecond", () => {
+  const pluginId = "p".repeat(100);
+  const handles = ["a", "b", "b"].map(
+    (secretKey, index) => store(`value ${index}`, { pluginId, secretKey }).handle,
+  );
+  expect(new Set(handles).size).toBe(3);
+  expect(["a", "b"].map((key) => resolveDcpLocalSecretValue(pluginId, key))).toEqual([
+    "value 0",
+    "value 2",
+  ]);
+  expect(getDcpLocalSecretNamesForPlugin(pluginId)).toEqual(["a", "b"]);
+  expect(getDcpLocalSecretNamesForPlugin(pluginId, [])).toEqual([]);
+});
+
+it("keeps owner and approvals when the value changes, and only the newest secret counts", () => {
+  const { handle } = store("first", { scopes: ["read"] });
+  approve(handle, " API.Shop.test ");
+  expect(store(" second ", { handle, pluginId: "other", scopes: [] })).toMatchObject({
+    pluginId: "shop",
+    scopes: [],
+  });
+  const current = () => [
+    resolveDcpLocalSecretValue("shop", "token"),
+    isDcpSecretHostApproved("shop", "token", "api.shop.TEST"),
+  ];
+  expect(current()).toEqual(["second", true]);
+  expect(isDcpSecretHostApproved("shop", "token", "api.shop.test.")).toBe(false);
+  store("third");
+  expect(current()).toEqual(["third", false]);
+  vi.setSystemTime(Date.now() + 5);
+  expect(approve(handle, "api.shop.test").hostApprovals).toHaveLength(1);
+  expect(current()).toEqual(["second", true]);
+});
+
+it.each([
+  "",
+  "https://a.test",
+  "a.test:8",
+  "a.test:443",
+  "a.test/",
+  "me@a.test",
+  "*.test",
+  "bücher.test",
+])("takes %j for no host", (name) =>
+  expect(() => approve(store("x").handle, name)).toThrow("Enter a hostname"),
+);
+
+it("refuses what is incomplete or not authorised", () => {
+  expect(() => store(" ", { label: " " })).toThrow("Secret label is required");
+  expect(() => store(" ")).toThrow("Secret value is required");
+  expect(() => approve("gone", "a.test")).toThrow("no longer exists");
+  const { handle } = store("x", { pluginId: undefined });
+  expect(() => approve(handle, "a.test", { authorization: "user" })).toThrow(
+    "Only a server-verified",
+  );
+  expect(() => approve(handle, "a.test")).toThrow("owned by one DCP plugin");
+  expect(approve(handle, "a.test", { approved: false }).hostApprovals).toEqual([]);
+  removeDcpLocalSecret(handle);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+it("loses nothing to a keyring that is locked or has another key", () => {
+  const { secretStorage } = host.desktop;
+  const { handle } = store("precious");
+  const bytes = readFileSync(join(folder, "secrets.json"));
+  secretStorage.isAvailable = false;
+  expect(() => store("new")).toThrow(/keyring|available/i);
+  removeDcpLocalSecret(handle);
+  secretStorage.isAvailable = true;
+  expect(hasDcpLocalSecret("shop", "token")).toBe(true);
+
+  vi.spyOn(secretStorage, "decrypt").mockImplementationOnce(() => expect.unreachable());
+  store("new");
+  expect(readFileSync(join(folder, `secrets.json.unreadable-${Date.now()}`))).toEqual(bytes);
+});
+
+it("reads the first version without its approvals, and drops a bad record alone", () => {
+  const secret = { ...approve(store("x").handle, "a.test"), value: "x" };
+  const text = JSON.stringify({ version: 1, secrets: [null, secret] });
+  writeFileSync(join(folder, "secrets.json"), host.desktop.secretStorage.encrypt(text));
+  expect(listDcpLocalSecrets()).toMatchObject([{ label: "Token", hostApprovals: [] }]);
+});

@@ -1,0 +1,76 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { DesktopInvokeChannels } from "../../contract/desktop-contract/channels.ts";
+import { loggedEvents, setUpTestHost, type TestHost } from "../../dcp-host/testing/test-host.ts";
+import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
+import { authorizeDcpSecretHostApproval } from "../../warehouse/cloud/secret-approval.ts";
+import { createTestShell } from "../testing/scripted-shell.ts";
+import { registerLocalSecretChannels } from "./local-secret-channels.ts";
+import { registerPermissionChannels } from "./permission-channels.ts";
+
+vi.mock("../../warehouse/cloud/secret-approval.ts");
+
+let host: TestHost;
+let page: ScriptedPage;
+beforeEach(async () => {
+  host = setUpTestHost();
+  const shell = createTestShell(host.desktop);
+  registerLocalSecretChannels(shell);
+  registerPermissionChannels(host.desktop.pageChannels);
+  page = await host.desktop.openPage("http://localhost:5173/");
+  shell.mainWindow = host.desktop.windows.all[0];
+});
+const ask = (name: keyof typeof DesktopInvokeChannels, ...values: unknown[]) =>
+  page.bridge.invoke(DesktopInvokeChannels[name], ...values);
+
+describe("a host approval", () => {
+  it("is refused to a second window, before its payload is looked at", async () => {
+    page = await host.desktop.openPage("http://localhost:5173/");
+    await expect(ask("setDcpSecretHostApproval", 5)).rejects.toThrow(
+      "trusted desktop admin surface",
+    );
+  });
+
+  it("lets lists pass while the cloud is asked, and holds up nobody when it fails", async () => {
+    const secret = { handle: "h", label: "Old", value: "x", pluginId: "shop", secretKey: "token" };
+    await ask("upsertDcpLocalSecret", secret);
+    const cloud = Promise.withResolvers<never>();
+    vi.mocked(authorizeDcpSecretHostApproval).mockReturnValue(cloud.promise);
+    const approval = ask("setDcpSecretHostApproval", {
+      handle: "h",
+      host: "a.test",
+      approved: true,
+    });
+    const next = ask("upsertDcpLocalSecret", { ...secret, label: "New" });
+    await vi.waitFor(() => expect(authorizeDcpSecretHostApproval).toHaveBeenCalled());
+    expect(await ask("listDcpLocalSecrets")).toMatchObject([{ label: "Old" }]);
+    cloud.reject(new Error("No administrator"));
+    await expect(approval).rejects.toThrow("No administrator");
+    expect(await next).toMatchObject({ label: "New", hostApprovals: [] });
+  });
+});
+
+it("stores and logs a grant and its revocation, but none with an empty value", async () => {
+  const actor = { actorType: "user", actorId: "ada" };
+  const key = {
+    pluginId: "shop",
+    pluginVersion: "1",
+    permissionType: "network",
+    resource: "a.test",
+  };
+  await ask("grantDcpPluginPermission", { ...key, grantedBy: actor });
+  await expect(ask("revokeDcpPluginPermission", "shop", "1", "network", "", actor)).rejects.toThrow(
+    "non empty",
+  );
+  await ask("revokeDcpPluginPermission", ...Object.values(key), actor);
+  expect(await ask("listDcpPluginPermissions")).toMatchObject([{ ...key, granted: false }]);
+  expect(await ask("listDcpPluginPermissions", "shop", "2")).toEqual([]);
+  expect(new Set(await loggedEvents())).toEqual(
+    new Set(
+      ["permission_granted", "permission_denied"].map((eventType) => ({
+        eventType,
+        ...key,
+        ...actor,
+      })),
+    ),
+  );
+});
