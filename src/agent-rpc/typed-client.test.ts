@@ -205,12 +205,21 @@ describe("headers of a call", () => {
 });
 
 describe("replies that no sound service gives", () => {
+  const failed = (cause: object) =>
+    JSON.stringify([{ _tag: "Exit", requestId: "ID", exit: { _tag: "Failure", cause } }]);
+
   it.each([
     ["no JSON", "<html>", "RpcClientError"],
     ["nothing", "", "RpcClientError"],
     ["no result", "[]", "RpcClientError"],
     ["no list", "{}", undefined],
-    ["a defect", '[{"_tag":"Defect","defect":"out of order"}]', undefined],
+    ["a defect", `[{"_tag":"Defect","defect":"out of order: ${TOKEN}"}]`, undefined],
+    ["a death", failed({ _tag: "Die", defect: { name: "Error", message: TOKEN } }), undefined],
+    [
+      "a failure",
+      failed({ _tag: "Fail", error: { _tag: "AgentRpcError", message: TOKEN } }),
+      "AgentRpcError",
+    ],
     [
       "a value of another shape",
       '[{"_tag":"Exit","requestId":"ID","exit":{"_tag":"Success","value":{"slack":1}}}]',
@@ -234,6 +243,35 @@ describe("replies that no sound service gives", () => {
     release?.();
     expect(await other).toEqual(INTEGRATIONS);
   });
+
+  it("a reply that breaks its record is told without any of its values", async () => {
+    const value = [
+      { id: AGENT_ID, name: "planted secret" },
+      { id: AGENT_ID, name: ["planted secret"] },
+    ];
+    const { credentials } = await serveReplies(({ id }, response) =>
+      response.end(JSON.stringify([{ ...success(id), exit: { _tag: "Success", value } }])),
+    );
+    const failure = await getManagedDatasetQueryCatalog(credentials).catch((error) => error);
+    expect(failure.message).toBe(
+      "Agent RPC GetManagedDatasetQueryCatalog error: the reply breaks its record at value.1.name: Expected string",
+    );
+    expect(await logged(failure)).not.toContain("planted");
+  });
+
+  it.each(['{"error":"Unauthorized"}', "<html>", "[]", '[{"_tag":"Defect"}]', failed({})])(
+    "an error status with the body %s is a failure that names the status",
+    async (body) => {
+      vi.spyOn(console, "error").mockImplementation(() => {});
+      const { credentials } = await serveReplies(({ id }, response) =>
+        response.writeHead(401).end(body.replace("ID", id)),
+      );
+      await expect(activeIntegrations(credentials)).rejects.toMatchObject({
+        _tag: "RpcClientError",
+        message: expect.stringContaining("GetActiveIntegrations failed with HTTP 401"),
+      });
+    },
+  );
 
   it("an HTTP error is logged without the token, and its body counts all the same", async () => {
     const log = vi.spyOn(console, "error").mockImplementation(() => {});

@@ -1,12 +1,12 @@
 /**
  * The typed client of the cloud's agent RPC: each operation is a method with checked payload,
- * success and errors. It speaks the RPC framework's wire, but over an HTTP protocol of its own:
- * the framework's lets one defect end all calls in flight, may wait for ever, and fails with the
- * whole request, whose body holds the agent's token.
+ * success and errors. It speaks the RPC framework's wire, but sends and decodes by itself: the
+ * framework's way lets one defect end all calls in flight, may wait for ever, and fails with the
+ * whole request or reply, which hold the agent's token and the keys of other services.
  */
 import { randomUUID } from "node:crypto";
-import { type Rpc, RpcClient, RpcClientError, type RpcGroup } from "@effect/rpc";
-import type { FromClientEncoded, RequestEncoded } from "@effect/rpc/RpcMessage";
+import { Rpc, RpcClient, RpcClientError, type RpcGroup } from "@effect/rpc";
+import type { FromServer, Request, RequestEncoded } from "@effect/rpc/RpcMessage";
 import {
   context,
   isSpanContextValid,
@@ -14,9 +14,10 @@ import {
   trace,
   type Context as TraceContext,
 } from "@opentelemetry/api";
-import { Context, Data, Effect, Layer } from "effect";
+import { Context, Data, Effect, Either, type Exit, Layer, ParseResult, Schema } from "effect";
 import type { AgentRpcGroup } from "./agent-rpc-group.ts";
-import { replyExcerpt } from "./reply.ts";
+import { describeBrokenRule } from "./broken-rule.ts";
+import { replyExcerpt, withoutToken } from "./reply.ts";
 
 export class AgentRpcClient extends Context.Tag("@repo/tool-lib/AgentRpcClient")<
   AgentRpcClient,
@@ -37,10 +38,22 @@ export const makeAgentRpcClient = <Rpcs extends Rpc.Any>(
   serverUrl: string,
   group: RpcGroup.RpcGroup<Rpcs>,
 ) =>
-  // With the framework's tracing the envelope would get fields that the service does not know.
-  RpcClient.make(group, { disableTracing: true }).pipe(
-    Effect.provideServiceEffect(RpcClient.Protocol, protocol(`${serverUrl}/api/agent/rpc`)),
-  );
+  Effect.gen(function* () {
+    const url = `${serverUrl}/api/agent/rpc`;
+    const { client, write } = yield* RpcClient.makeNoSerialization(group, {
+      // With the framework's tracing the envelope would get fields that the service does not know.
+      disableTracing: true,
+      supportsAck: false,
+      onFromClient: ({ message }): Effect.Effect<void, RpcClientError.RpcClientError> => {
+        if (message._tag !== "Request") return Effect.void;
+        const rpc = group.requests.get(message.tag) as unknown as Rpc.AnyWithProps;
+        return Effect.flatMap(Effect.exit(call(url, rpc, message)), (exit) =>
+          write({ _tag: "Exit", clientId: 0, requestId: message.id, exit } as FromServer<Rpcs>),
+        );
+      },
+    });
+    return client;
+  });
 
 /** What a call needs to know of its agent. */
 export interface AgentRpcCredentials {
@@ -97,29 +110,77 @@ export class RpcProtocolTimeoutError extends Data.TaggedError("RpcProtocolTimeou
   readonly message: string;
 }> {}
 
-const protocol = (url: string) =>
-  RpcClient.Protocol.make((settle) =>
-    Effect.succeed({
-      supportsAck: false,
-      supportsTransferables: false,
-      send: (request: FromClientEncoded) =>
-        request._tag === "Request"
-          ? Effect.flatMap(exchange(url, request), (reply) => {
-              if (!Array.isArray(reply)) {
-                return Effect.dieMessage("The agent RPC's reply is no list of responses");
-              }
-              const exit = reply.find(
-                (part) => part?._tag === "Exit" && part.requestId === request.id,
-              );
-              if (exit !== undefined) return settle(exit);
-              const defect = reply.find((part) => part?._tag === "Defect");
-              return defect
-                ? Effect.die(defect.defect)
-                : protocolError("The agent RPC's reply holds no result for this call");
-            })
-          : Effect.void,
-    }),
+/** Ends as the operation did in the service. */
+const call = Effect.fnUntraced(function* <Rpcs extends Rpc.Any>(
+  url: string,
+  rpc: Rpc.AnyWithProps,
+  message: Request<Rpcs>,
+) {
+  const payloadSchema = rpc.payloadSchema as Schema.Schema.AnyNoContext;
+  const request: RequestEncoded = {
+    _tag: "Request",
+    id: String(message.id),
+    tag: message.tag,
+    payload: yield* Effect.orDie(Schema.encode(payloadSchema)(message.payload)),
+    headers: Object.entries(message.headers),
+  };
+  const { ok, status, body } = yield* exchange(url, request);
+  const reply = readReply(rpc, request, body);
+  if (Either.isRight(reply)) return yield* reply.right;
+  const { reason, isDefect } = reply.left;
+  // A gateway answers in any form. Callers have ways round a failure, but none round a defect.
+  if (!ok)
+    return yield* protocolError(`Agent RPC ${request.tag} failed with HTTP ${status}: ${reason}`);
+  const text = `Agent RPC ${request.tag} error: ${reason}`;
+  return yield* isDefect ? Effect.dieMessage(text) : protocolError(text);
+});
+
+function readReply(
+  rpc: Rpc.AnyWithProps,
+  request: RequestEncoded,
+  body: string,
+): Either.Either<Exit.Exit<unknown, unknown>, { reason: string; isDefect: boolean }> {
+  const unusable = (reason: string) => Either.left({ reason, isDefect: false });
+  const defect = (reason: string) => Either.left({ reason, isDefect: true });
+  let reply: unknown;
+  try {
+    reply = JSON.parse(body);
+  } catch {
+    return unusable("the reply is not valid JSON"); // the parser's own error quotes it
+  }
+  if (!Array.isArray(reply)) return defect("the reply is no list of responses");
+
+  const token = tokenOf(request);
+  const response = reply.find((part) => part?._tag === "Exit" && part.requestId === request.id);
+  if (response === undefined) {
+    const reported = reply.find((part) => part?._tag === "Defect");
+    if (reported === undefined) return unusable("the reply holds no result for this call");
+    const excerpt = replyExcerpt(
+      JSON.stringify(reported.defect ?? null),
+      LOGGED_BODY_LENGTH,
+      token,
+    );
+    return defect(`unexpected server defect ${excerpt}`);
+  }
+  const { exit } = response;
+  const schema = Rpc.exitSchema(rpc as never) as Schema.Schema.AnyNoContext;
+  const decode = ParseResult.decodeUnknownEither(schema);
+  return Either.orElse(
+    decode(exit?._tag === "Failure" ? failureWithoutToken(exit, token) : exit),
+    (issue) => defect(`the reply breaks its record at ${describeBrokenRule(issue)}`),
   );
+}
+
+function failureWithoutToken(exit: object, token: string): unknown {
+  return JSON.parse(JSON.stringify(exit), (key, value: unknown) =>
+    typeof value === "string" && key !== "_tag" ? withoutToken(value, token) : value,
+  );
+}
+
+function tokenOf({ headers }: RequestEncoded): string {
+  const [, credential = ""] = headers.find(([name]) => name === "authorization") ?? [];
+  return credential.replace(/^Bearer /, "");
+}
 
 /** Sends one envelope and reads the whole reply, whatever its HTTP status. */
 const exchange = Effect.fnUntraced(function* (url: string, request: RequestEncoded) {
@@ -133,8 +194,9 @@ const exchange = Effect.fnUntraced(function* (url: string, request: RequestEncod
       const body = JSON.stringify(request);
       const response = await fetch(url, { method: "POST", headers, body, signal });
       const reading = response.text();
-      if (!response.ok) await logHttpError(response, reading, request);
-      return JSON.parse(await reading) as unknown;
+      const { ok, status } = response;
+      if (!ok) await logHttpError(response, reading, request);
+      return { ok, status, body: await (ok ? reading : reading.catch(() => "")) };
     },
     // Only its message, so that no request gets into a log.
     catch: (failure) => protocolError(messageOf(failure)),
@@ -157,10 +219,8 @@ async function logHttpError(
   reading: Promise<string>,
   request: RequestEncoded,
 ): Promise<void> {
-  const [, credential = ""] = request.headers.find(([name]) => name === "authorization") ?? [];
-  const token = credential.replace(/^Bearer /, "");
   const body = await reading.then(
-    (text) => replyExcerpt(text, LOGGED_BODY_LENGTH, token),
+    (text) => replyExcerpt(text, LOGGED_BODY_LENGTH, tokenOf(request)),
     () => "[unable to read response body]",
   );
   console.error("[RPC Protocol] HTTP error response", { status, url, body });

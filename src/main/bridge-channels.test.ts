@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,
@@ -63,6 +63,19 @@ describe("code-indexing runs", () => {
     expect(await ask("get", { runKey: "b" })).toEqual(runs[1]);
     await ask("clear", { runKey: "b" });
     expect(await ask("get", { runKey: "b" })).toBeNull();
+  });
+
+  it("may be stored with an empty agent or flow", async () => {
+    const run = {
+      runKey: "a",
+      status: "started",
+      agentId: "",
+      flowId: "",
+      startedAt: "t",
+      updatedAt: "t",
+    };
+    writeFileSync(registry(), JSON.stringify({ runs: [run] }));
+    expect(await ask("get", { runKey: "a" })).toEqual(run);
   });
 
   it("lose none of several marks at once", async () => {
@@ -140,10 +153,15 @@ describe("notifications", () => {
 });
 
 it("restarts without a question, and although answers could not be saved", async () => {
+  const link = `${shell.settings.urlScheme}://auth-callback?ticket=used`;
+  const { argv } = process;
+  process.argv = ["node", "main.js", link, "--kept"];
+  onTestFinished(() => void (process.argv = argv));
   await shell.services.agentServer.load();
   page.bridge.invoke("desktop:restart-app").catch(() => {}); // there is nobody left to answer
   expect(await desktop.app.ended).toBe(0);
-  expect([desktop.app.willRelaunch, shell.isQuitting, flushes]).toEqual([true, true, [3000]]);
+  expect([shell.isQuitting, flushes]).toEqual([true, [3000]]);
+  expect(desktop.app.relaunchArguments).toEqual(["--kept"]);
 });
 
 it("answers that there is no badge, and where developers serve the web application", async () => {

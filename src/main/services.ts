@@ -13,11 +13,10 @@ export interface Services {
   readonly aiTracing: Service<AiTracing>;
   readonly warehouseHost: Service<HelperHost & WarehouseOperations>;
   readonly sandboxHost: Service<HelperHost>;
-  readonly updater: Service<Updater>;
+  readonly updater: Service<UpdateService>;
 }
 /** A part that is loaded on first use and then kept. */
 export interface Service<T> {
-  readonly isBuilt: boolean;
   /** All callers share one load. After a failure the next caller tries again. */
   load(): Promise<T>;
   /** Absent until a load has succeeded. */
@@ -42,19 +41,18 @@ export type LaunchGuardDecision =
   | { readonly action: "exit-pending"; readonly targetVersion: string }
   | { readonly action: "recover"; readonly fromVersion: string; readonly targetVersion: string };
 
-export interface Updater extends HelperHost {
-  /** Fails when the updater cannot be built, as before the RPC server runs. */
+export interface UpdateService extends HelperHost {
   getState(): DesktopUpdateState;
   /** Gives the state after the event and what it asked for. */
   dispatch(event: DesktopUpdateEvent): Promise<DesktopUpdateState>;
   /** Shows a failure in the update state. */
-  mirrorFailure(error: unknown): Promise<unknown>;
-  /** The user keeps the application running: deletes the install marker and leaves the state `installing`. */
+  mirrorFailure(error: unknown): void;
+  /** The user keeps the application running: an installation under way is taken back, with its marker. */
   cancelInstall(): void;
-  /** Writes the install marker when this state's update is installed as the application quits. */
-  persistMarkerForQuit(state: DesktopUpdateState): void;
+  /** Writes the install marker when an update is installed as the application quits. */
+  persistMarkerForQuit(): void;
   /** Answers whether the updater quits the application itself, to install an update. */
-  handOffQuit(state: DesktopUpdateState): boolean;
+  handOffQuit(): boolean;
 }
 
 /** The local agent server's manager. It loads the server itself when it is first needed. */

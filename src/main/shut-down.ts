@@ -3,9 +3,9 @@
  * application have open is closed before the process exits. No failure keeps it from quitting.
  */
 import { within } from "../base/time-limit.ts";
-import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
 import type { AppWindow } from "../platform/desktop.ts";
 import { writeHotRestartMarker } from "./dev-files.ts";
+import { relaunchArguments } from "./links/deep-links.ts";
 import type { Service } from "./services.ts";
 import type { ShellState } from "./shell-state.ts";
 import { showMainWindow } from "./window/window.ts";
@@ -48,7 +48,7 @@ export function handleQuit(shell: ShellState, isLockHolder: boolean): void {
       return;
     }
     shell.isQuitting = true;
-    persistInstallMarker(shell);
+    shell.services.updater.loaded?.persistMarkerForQuit();
     void stopAgentWork(shell);
   });
 
@@ -71,8 +71,9 @@ export function handleQuit(shell: ShellState, isLockHolder: boolean): void {
 export async function restartApplication(shell: ShellState): Promise<never> {
   const { app } = shell.desktop;
   shell.isQuitting = true;
+  app.stopTakingLaunches();
   await shell.services.agentServer.loaded?.flushStreamingTurns(FLUSH_MS).catch(() => {});
-  app.relaunchAfterExit();
+  app.relaunchAfterExit(relaunchArguments(shell));
   return app.exit(0);
 }
 
@@ -84,38 +85,22 @@ async function confirmQuit(shell: ShellState): Promise<void> {
       keepRunning(shell);
       return;
     }
+    desktop.app.stopTakingLaunches();
     await services.agentServer.loaded?.flushStreamingTurns(FLUSH_MS);
     await within(END_MS, stopAgentWork(shell)).catch(() => {});
   } catch (error) {
     console.error("[Quit] Error while flushing before quit:", error);
   }
   shell.isQuitting = true;
-  const state = persistInstallMarker(shell);
-  if (state === undefined || services.updater.loaded?.handOffQuit(state) !== true) {
-    desktop.app.quit();
-  }
+  const updater = services.updater.loaded;
+  updater?.persistMarkerForQuit();
+  if (updater?.handOffQuit() !== true) desktop.app.quit();
 }
 
 function keepRunning(shell: ShellState): void {
-  if (updateState(shell)?.status === "installing") shell.services.updater.loaded?.cancelInstall();
+  shell.services.updater.loaded?.cancelInstall();
   // Closing the window was what asked. Without one nobody could reach the application.
   if (shell.settings.platform !== "darwin") showMainWindow(shell);
-}
-
-/** Notes down, for the next launch, an update that is installed when the application has quit. */
-function persistInstallMarker(shell: ShellState): DesktopUpdateState | undefined {
-  const state = updateState(shell);
-  if (state !== undefined) shell.services.updater.loaded?.persistMarkerForQuit(state);
-  return state;
-}
-
-/** None when there is no updater, or when it cannot be built any more. */
-function updateState({ services }: ShellState): DesktopUpdateState | undefined {
-  try {
-    return services.updater.loaded?.getState();
-  } catch {
-    return undefined;
-  }
 }
 
 /** Never fails. */

@@ -8,9 +8,10 @@ import {
   type ScriptedDesktopOptions,
 } from "../platform/testing/scripted-desktop.ts";
 import { warehouseOperations } from "../warehouse/host/warehouse-host.ts";
-import type { AgentServer, InstallMarker, Updater } from "./services.ts";
+import type { AgentServer, InstallMarker, UpdateService } from "./services.ts";
 import type { ServiceLoaders } from "./shell-state.ts";
 import { loadShell } from "./shell.ts";
+import { testLoaders } from "./testing/test-loaders.ts";
 
 let desktop: ScriptedDesktop;
 const calls: string[] = [];
@@ -36,9 +37,14 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-async function start(loaders: ServiceLoaders = {}, options: ScriptedDesktopOptions = {}) {
+async function start(given: Partial<ServiceLoaders> = {}, options: ScriptedDesktopOptions = {}) {
   desktop = createScriptedDesktop({ isPackaged: true, ...options });
-  await loadShell({ desktop, loaders, mainScripts: "/a/b/c", worktreeSlug: "test" });
+  await loadShell({
+    desktop,
+    loaders: testLoaders(given),
+    mainScripts: "/a/b/c",
+    worktreeSlug: "test",
+  });
   await settle();
 }
 const settle = async () => {
@@ -60,13 +66,13 @@ const agentServer = (streaming: () => number) => async (): Promise<AgentServer> 
 });
 const updater =
   (state: DesktopUpdateState, handsOff = false) =>
-  async (): Promise<Updater> => ({
+  async (): Promise<UpdateService> => ({
     ...(await host("updater")()),
     getState: () => state,
     dispatch: async () => state,
-    mirrorFailure: async (error) => void calls.push(`mirror ${String(error)}`),
+    mirrorFailure: (error) => void calls.push(`mirror ${String(error)}`),
     cancelInstall: note("cancel install", undefined),
-    persistMarkerForQuit: ({ status }) => void calls.push(`marker ${status}`),
+    persistMarkerForQuit: () => void calls.push(`marker ${state.status}`),
     handOffQuit: note("hand off", handsOff),
   });
 const installMarker = (decision: ReturnType<InstallMarker["decideLaunch"]>) => async () => ({
@@ -78,7 +84,7 @@ const IDLE = { status: "idle", checkedAt: null } as const;
 const INSTALLING = { status: "installing", version: "2", source: "manual" } as const;
 
 describe("start-up", () => {
-  it("opens the window, and goes on past what fails, hangs or is not built", async () => {
+  it("opens the window, and goes on past what fails or hangs", async () => {
     await start({
       rpcServer: () => Promise.reject(new Error("no rpc")),
       warehouseHost: async () => ({
@@ -92,7 +98,6 @@ describe("start-up", () => {
     expect(desktop.windows.all).toHaveLength(1);
     expect(isLogged("[desktop-rpc] Failed to initialize: Error: no rpc")).toBe(true);
     expect(isLogged("[dcp-sandbox-host] Failed to initialize: Error: no sandbox")).toBe(true);
-    expect(logged.filter((line) => line.includes("not built yet"))).toHaveLength(2);
     expect(calls).toEqual(["start updater"]);
     expect(desktop.recorded.shortcuts.size).toBe(0);
   });
@@ -143,7 +148,7 @@ describe("start-up", () => {
     vi.stubEnv("SET", "");
     for (const name of ["VITE_PORT", "HALF", "SPACED"]) vi.stubEnv(name, undefined);
     const mainScripts = join(application, "dist/desktop/main");
-    await loadShell({ desktop, loaders: {}, mainScripts, worktreeSlug: "test" });
+    await loadShell({ desktop, loaders: testLoaders(), mainScripts, worktreeSlug: "test" });
     await settle();
     const { VITE_PORT, HALF, SET, SPACED, A } = process.env;
     expect({ VITE_PORT, HALF, SET, SPACED, A }).toEqual({

@@ -1,13 +1,13 @@
 /**
  * What happens once this process is the application: the window first, already while the browser starts,
- * and then everything that can follow it. A part that fails, takes long or is not built yet never holds up
- * the window.
+ * and then everything that can follow it. A part that fails or takes long never holds up the window.
  */
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { initDesktopAnalytics } from "./instrumentation/analytics.ts";
 import { findDeepLinkArgument, handleDeepLink } from "./links/deep-links.ts";
 import { buildApplicationMenuTemplate } from "./window/menus.ts";
-import type { HelperHost, LaunchGuardDecision, Service, Updater } from "./services.ts";
+import type { HelperHost, LaunchGuardDecision, Service, UpdateService } from "./services.ts";
 import type { ShellState } from "./shell-state.ts";
 import { registerDesktopProtocol } from "./links/url-scheme.ts";
 import { installWebSecurityPolicy } from "./window/web-security.ts";
@@ -28,19 +28,16 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
     platform,
     userDataPath: app.folders.userData,
   }).catch((error: unknown) => console.warn("[desktop-analytics] failed to initialize", error));
-  if (services.installMarker.isBuilt) {
-    const consumed = services.installMarker.load().then((marker) => marker.consume());
-    await consumed.catch((error: unknown) => {
-      console.warn("[updater] failed to consume install marker", error);
-    });
-  }
+  const consumed = services.installMarker.load().then((marker) => marker.consume());
+  await consumed.catch((error: unknown) => {
+    console.warn("[updater] failed to consume install marker", error);
+  });
   const link = findDeepLinkArgument(process.argv, urlScheme);
   if (link !== undefined) handleDeepLink(shell, link);
   installWebSecurityPolicy(desktop.webSession, isPackaged);
   const startHost = (host: HelperHost) => host.start();
   // Before the window, because its page may ask for a port in its first script.
   await startPart(services.rpcServer, {
-    name: "desktop RPC server",
     failure: "[desktop-rpc] Failed to initialize:",
     start: startHost,
   });
@@ -55,46 +52,40 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
 
   void registerDesktopProtocol(shell);
   await startPart(services.builtInPlugin, {
-    name: "built-in plugin",
     failure: "[main] Failed to install bundled DCP plugins:",
     start: (plugin) => plugin.install(),
   });
-  void startPart(services.agentServer, {
-    name: "local agent server",
-    failure: "[LocalAgentServer] Failed to start:",
-    start: (server) => server.ensureStarted().catch(() => {}), // logged there already
-  });
-  void startPart(services.warehouseHost, {
-    name: "warehouse host",
-    failure: "[warehouse-host] Failed to initialize:",
-    start: startHost,
-  });
-  void startPart(services.sandboxHost, {
-    name: "plugin sandbox host",
-    failure: "[dcp-sandbox-host] Failed to initialize:",
-    start: startHost,
-  });
-  void startPart(services.updater, {
-    name: "updater",
-    failure: "[updater] Failed to initialize:",
-    start: (updater) => startUpdater(updater, launch),
-  });
-  if (!isPackaged) desktop.registerShortcut("CommandOrControl+Shift+L", () => testAgent(shell));
+  const started = Promise.all([
+    startPart(services.agentServer, {
+      failure: "[LocalAgentServer] Failed to start:",
+      start: (server) => server.ensureStarted().catch(() => {}), // logged there already
+    }),
+    startPart(services.warehouseHost, {
+      failure: "[warehouse-host] Failed to initialize:",
+      start: startHost,
+    }),
+    startPart(services.sandboxHost, {
+      failure: "[dcp-sandbox-host] Failed to initialize:",
+      start: startHost,
+    }),
+    startPart(services.updater, {
+      failure: "[updater] Failed to initialize:",
+      start: (updater) => startUpdater(updater, launch),
+    }),
+  ]);
+  if (isPackaged) return;
+  desktop.registerShortcut("CommandOrControl+Shift+L", () => testAgent(shell));
+  void started.then(() => tellWhereThingsAre(shell));
 }
 
 /** Never fails. */
 async function startPart<T>(
   service: Service<T>,
   part: {
-    readonly name: string;
     readonly failure: string;
     readonly start: (loaded: T) => unknown;
   },
 ): Promise<void> {
-  if (!service.isBuilt) {
-    console.log(`[startup] The ${part.name} is not built yet; going on without it`);
-    return;
-  }
   try {
     await part.start(await service.load());
   } catch (error) {
@@ -103,20 +94,29 @@ async function startPart<T>(
 }
 
 /** The window shows what went wrong, also with an installation before this launch. */
-async function startUpdater(updater: Updater, launch: LaunchGuardDecision): Promise<void> {
-  let failure: unknown;
+async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision): Promise<void> {
   try {
     await updater.start();
-    if (launch.action !== "recover") return;
-    const { targetVersion, fromVersion } = launch;
-    failure = `Update ${targetVersion} did not finish. Kelto is still running ${fromVersion}. Retry the update.`;
   } catch (error) {
     console.error("[updater] Failed to initialize:", error);
-    failure = error;
+    updater.mirrorFailure(error);
+    return;
   }
-  await updater.mirrorFailure(failure).catch((error: unknown) => {
-    console.error("[updater] Failed to mirror startup error:", error);
-  });
+  // Otherwise the page has asked for a check meanwhile, which is the retry already.
+  if (launch.action !== "recover" || updater.getState().status !== "idle") return;
+  const { targetVersion, fromVersion } = launch;
+  updater.mirrorFailure(
+    `Update ${targetVersion} did not finish. Kelto is still running ${fromVersion}. Retry the update.`,
+  );
+}
+
+/** The last words of a start in a developer's terminal. */
+function tellWhereThingsAre({ desktop, settings }: ShellState): void {
+  const { userData, logs } = desktop.app.folders;
+  console.log(`[startup] Kelto is running.
+  The window's page  ${settings.appOrigin}
+  Your data          ${userData}
+  The log            ${join(logs, "main.log")}`);
 }
 
 function testAgent({ services }: ShellState): void {

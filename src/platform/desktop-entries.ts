@@ -7,6 +7,29 @@ import { promisify } from "node:util";
 const run = promisify(execFile);
 const COMMAND = { timeout: 10_000 };
 
+/** The entry's text. Fails for a command with control characters, which could add lines to it. */
+export function linkHandlerEntry(handler: {
+  readonly name: string;
+  readonly comment?: string;
+  readonly category?: string;
+  readonly scheme: string;
+  readonly command: readonly string[];
+}): string {
+  const { name, comment, category, scheme, command } = handler;
+  return [
+    "[Desktop Entry]",
+    "Type=Application",
+    `Name=${name}`,
+    ...(comment === undefined ? [] : [`Comment=${comment}`]),
+    `Exec=${command.map(quoteDesktopExecArgument).join(" ")} %u`,
+    "Terminal=false",
+    "NoDisplay=true",
+    `MimeType=x-scheme-handler/${scheme};`,
+    ...(category === undefined ? [] : [`Categories=${category};`]),
+    "",
+  ].join("\n");
+}
+
 /** Writes the entry and makes it the scheme's handler. Fails as `xdg-mime` does. */
 export async function installLinkHandler(
   file: string,
@@ -23,4 +46,13 @@ export async function installLinkHandler(
 /** Not every system has the command, and none needs it to find the handler. */
 export async function updateDesktopDatabase(folder: string): Promise<void> {
   await run("update-desktop-database", [folder], COMMAND).catch(() => {});
+}
+
+function quoteDesktopExecArgument(text: string): string {
+  // oxlint-disable-next-line no-control-regex
+  if (/[\0-\x1f\x7f]/.test(text))
+    throw new Error("desktop protocol command contains control characters");
+  if (/^[\w@+=:,./-]+$/.test(text)) return text; // without a desktop environment, xdg-open understands no quotes
+  const quoted = text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&");
+  return `"${quoted.replaceAll("\\", "\\\\")}"`; // the entry's own escapes are read first
 }

@@ -83,6 +83,15 @@ describe("a request", () => {
     expect(verdict({ body: {} })).toBe(": Only POST requests can send a JSON body.");
   });
 
+  it.each([
+    [500, "accepted"],
+    [501, "body: Nest the JSON request body at most 500 levels deep."],
+    [20_000, "body: Nest the JSON request body at most 500 levels deep."],
+  ])("with a body of %i levels: %s", (levels, expected) => {
+    const body = JSON.parse(`{"a":${"[".repeat(levels - 1)}${"]".repeat(levels - 1)}}`);
+    expect(verdict({ method: "POST", body })).toBe(expected);
+  });
+
   it("is refused with the first failure in field order alone", () => {
     const headers = [{ name: "Authorization", value: "x" }];
     const wrong = { headers, path: "../x", body: { x: "x".repeat(70_000) }, columns: "none" };

@@ -6,8 +6,11 @@
  */
 import { Option, Schema, identity } from "effect";
 import { JsonObject } from "../base/json-value.ts";
+import { isObjectRecord } from "../base/untyped-values.ts";
 
 const MAX_BODY_BYTES = 65_536;
+/** Checking a body, measuring it and sending it each take stack for every level. */
+const MAX_BODY_DEPTH = 500;
 
 const Name = Schema.String.pipe(Schema.minLength(1), Schema.maxLength(256));
 const KeyPath = Schema.Array(Schema.String).pipe(Schema.maxItems(32));
@@ -54,6 +57,18 @@ export const ExternalHttpPagination = Schema.Union(
 );
 export type ExternalHttpPagination = typeof ExternalHttpPagination.Type;
 
+const isJsonObject = Schema.is(JsonObject);
+const Body = Schema.declare(
+  (body): body is JsonObject => !isNestedTooDeeply(body) && isJsonObject(body),
+  {
+    identifier: "JsonObject",
+    message: ({ actual }) =>
+      isNestedTooDeeply(actual)
+        ? `Nest the JSON request body at most ${MAX_BODY_DEPTH} levels deep.`
+        : "Expected a JSON object",
+  },
+);
+
 export const ExternalHttpSourceRequestSchema = Schema.Struct({
   method: Schema.Literal("GET", "POST"),
   path: Schema.String.pipe(
@@ -81,7 +96,7 @@ export const ExternalHttpSourceRequestSchema = Schema.Struct({
     }),
     Schema.optionalWith({ exact: true, default: () => [] }),
   ),
-  body: JsonObject.pipe(
+  body: Body.pipe(
     Schema.filter((body) => Buffer.byteLength(JSON.stringify(body)) <= MAX_BODY_BYTES, {
       message: () => "Keep the JSON request body under 64 KiB.",
     }),
@@ -154,6 +169,14 @@ export type ExternalHttpTestResult = typeof ExternalHttpTestResult.Type;
 /** The words count anywhere in the name, so "author" is refused as well. */
 export function isCredentialLikeName(name: string): boolean {
   return /auth|token|secret|password|credential|signature|api.?key|access.?key/is.test(name);
+}
+
+function isNestedTooDeeply(value: unknown, depth = 0): boolean {
+  if (!isObjectRecord(value)) return false;
+  return (
+    depth >= MAX_BODY_DEPTH ||
+    Object.values(value).some((item) => isNestedTooDeeply(item, depth + 1))
+  );
 }
 
 function isPlainRelativePath(path: string): boolean {

@@ -1,10 +1,6 @@
 import { describe, expect, it } from "vitest";
-import {
-  buildSqlDialectPrompt,
-  isSupportedSqlDialect,
-  SQL_DIALECTS,
-  UnsupportedSqlDialectError,
-} from "./dialect-profiles.ts";
+import { isSupportedSqlDialect, SQL_DIALECTS } from "./dialect-keys.ts";
+import { buildSqlDialectPrompt, UnsupportedSqlDialectError } from "./dialect-profiles.ts";
 
 describe("buildSqlDialectPrompt", () => {
   it.each(SQL_DIALECTS)("%s: four blocks, one tip and one numbered rule a line", (key) => {

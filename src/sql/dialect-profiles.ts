@@ -1,5 +1,6 @@
-/** Which SQL dialects an agent can be guided in, and the guidance text for each of them. */
+/** The text that guides an agent in each SQL dialect. */
 import { Data } from "effect";
+import { isSupportedSqlDialect, type SqlDialect } from "./dialect-keys.ts";
 import { bigquery } from "./dialect-profiles/bigquery.ts";
 import { databricks } from "./dialect-profiles/databricks.ts";
 import { mssql } from "./dialect-profiles/mssql.ts";
@@ -9,23 +10,6 @@ import { redshift } from "./dialect-profiles/redshift.ts";
 import { snowflake } from "./dialect-profiles/snowflake.ts";
 import { starrocks } from "./dialect-profiles/starrocks.ts";
 import { trino } from "./dialect-profiles/trino.ts";
-
-export const SQL_DIALECTS = [
-  "postgres",
-  "local",
-  "bigquery",
-  "snowflake",
-  "redshift",
-  "databricks",
-  "starrocks",
-  "trino",
-  "mssql",
-] as const;
-export type SqlDialect = (typeof SQL_DIALECTS)[number];
-
-export function isSupportedSqlDialect(key: string): key is SqlDialect {
-  return Object.hasOwn(sqlDialectProfiles, key);
-}
 
 /** The text that tells a language model how to write SQL for the dialect; throws when there is none. */
 export function buildSqlDialectPrompt(key: string): string {

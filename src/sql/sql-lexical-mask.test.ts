@@ -1,6 +1,7 @@
 import { PGlite } from "@electric-sql/pglite";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { SQL_DIALECTS, UnsupportedSqlDialectError } from "./dialect-profiles.ts";
+import { SQL_DIALECTS } from "./dialect-keys.ts";
+import { UnsupportedSqlDialectError } from "./dialect-profiles.ts";
 import {
   getSqlIdentifierEscaper,
   maskSqlLexically,

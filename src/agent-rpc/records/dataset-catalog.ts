@@ -3,19 +3,10 @@
  * the documented dimensions, measures and joins. SQL validation reads it.
  */
 import { Schema } from "effect";
+import { WAREHOUSE_DIALECTS } from "../../sql/dialect-keys.ts";
 import { boundedText, list, mapOf, nullable, optional } from "./fields.ts";
 
-export const WarehouseDialect = Schema.Literal(
-  "postgres",
-  "redshift",
-  "snowflake",
-  "bigquery",
-  "databricks",
-  "starrocks",
-  "trino",
-  "mssql",
-  "duckdb",
-);
+export const WarehouseDialect = Schema.Literal(...WAREHOUSE_DIALECTS, "duckdb");
 export type WarehouseDialect = typeof WarehouseDialect.Type;
 
 export const WarehouseConnectionContext = Schema.Struct({

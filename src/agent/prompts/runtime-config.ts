@@ -16,7 +16,7 @@ import {
   AgentRpcClient,
   makeAgentRpcClient,
 } from "../../agent-rpc/typed-client.ts";
-import type { SqlDialect } from "../../sql/dialect-profiles.ts";
+import type { SqlDialect } from "../../sql/dialect-keys.ts";
 import {
   buildSkillCatalog,
   enabledBuiltInSkillIds,

@@ -4,7 +4,8 @@ import type {
   AutomationRunContext,
   RestApiConnectionRef,
 } from "../../agent-rpc/records/runtime-config-inputs.ts";
-import { buildSqlDialectPrompt, type SqlDialect } from "../../sql/dialect-profiles.ts";
+import type { SqlDialect } from "../../sql/dialect-keys.ts";
+import { buildSqlDialectPrompt } from "../../sql/dialect-profiles.ts";
 import { rewriteLegacySkillMentions } from "../skills/skill-mentions.ts";
 import {
   attachedRepositoriesSection,

@@ -3,7 +3,7 @@
  * desktop reads neither; they fix the names and rules that both kinds of agent share.
  */
 import { Either, ParseResult, Schema } from "effect";
-import { SQL_DIALECTS } from "../../sql/dialect-profiles.ts";
+import { SQL_DIALECTS } from "../../sql/dialect-keys.ts";
 import { AgentIdFormat } from "./agent-id.ts";
 
 const text = Schema.String;

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
 import { replaceFile } from "../../base/replace-file.ts";
 import { within } from "../../base/time-limit.ts";
-import { isSupportedSqlDialect } from "../../sql/dialect-profiles.ts";
+import { isSupportedSqlDialect } from "../../sql/dialect-keys.ts";
 import {
   type AgentInstructionsInput,
   buildDynamicAgentInstructions,

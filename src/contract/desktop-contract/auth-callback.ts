@@ -97,7 +97,6 @@ function isSafeRelativePath(path: string): boolean {
     path.startsWith("/") &&
     !path.startsWith("//") &&
     !/[:\\]|%3a|%2f%2f/i.test(path) &&
-    // oxlint-disable-next-line no-control-regex
-    /^[\0-\x7f]*$/.test(path)
+    /^[ -~]*$/.test(path) // parsers drop some control characters, which could join two slashes
   );
 }

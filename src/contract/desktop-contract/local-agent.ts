@@ -1,12 +1,6 @@
 /** The local agent with its model providers, and the runs that index a code folder. */
 import { Schema } from "effect";
-import {
-  HttpUrlString,
-  NonEmptyString,
-  NonNegativeInt,
-  OptionalText,
-  TextOrNull,
-} from "./fields.ts";
+import { HttpUrlString, NonEmptyString, NonNegativeInt, OptionalText } from "./fields.ts";
 
 /** A plain value, not a record. */
 export const LocalAgentProviderIdSchema = NonEmptyString;
@@ -128,8 +122,8 @@ export const CodeIndexingRunMarkInputSchema = Schema.Struct({
 export const CodeIndexingRunSchema = Schema.Struct({
   runKey: NonEmptyString,
   status: CodeIndexingRunStatusSchema,
-  agentId: TextOrNull,
-  flowId: TextOrNull,
+  agentId: Schema.NullOr(Schema.String),
+  flowId: Schema.NullOr(Schema.String),
   startedAt: NonEmptyString,
   updatedAt: NonEmptyString,
 });

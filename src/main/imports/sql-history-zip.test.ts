@@ -73,32 +73,56 @@ describe("importSqlHistoryZip", () => {
     expect(queryCount).toBe(0);
   });
 
-  it("reads entries whose names are not in UTF-8, and entries of one name once", async () => {
-    const sourcePath = zipFiles(["M1hler.sql", "Mahler.sql", "x1.sql", "x2.sql"]);
-    const zip = readFileSync(sourcePath, "latin1");
+  it("gives each entry its own file, also with names from Windows and names that repeat", async () => {
+    const names = ["M1hler.sql", "M2hler.sql", "x1.sql", "x2.sql"];
+    const sourcePath = zipFiles(names);
     // Not in the files themselves, where a quote stands before it.
-    const renamed = zip.replaceAll(/(?<!')M1hler/g, "M\xFChler").replaceAll(/(?<!')x1/g, "x2");
+    const renamed = readFileSync(sourcePath, "latin1")
+      .replaceAll(/(?<!')M1hler/g, "M\x81hler")
+      .replaceAll(/(?<!')M2hler/g, "M\x84hler")
+      .replaceAll(/(?<!')x1\.sql/g, "x2.sql");
     writeFileSync(sourcePath, renamed, "latin1");
-    const { importDir } = await importSqlHistoryZip({ sourcePath }, userData());
-    const texts = readdirSync(join(importDir, "queries")).map((name) =>
-      readFileSync(join(importDir, "queries", name), "utf8"),
+    const { manifestPath } = await importSqlHistoryZip({ sourcePath }, userData());
+    const { queries } = JSON.parse(readFileSync(manifestPath, "utf8")) as {
+      queries: { sourcePath: string; storedPath: string }[];
+    };
+    const found = queries.map(
+      (query) => `${query.sourcePath}: ${readFileSync(query.storedPath, "utf8")}`,
     );
-    expect(texts.toSorted()).toEqual([
-      "select 'M1hler.sql'",
-      "select 'Mahler.sql'",
-      expect.stringMatching(/^select 'x[12].sql'select 'x[12].sql'$/),
+    expect(found.toSorted()).toEqual([
+      "Mähler.sql: select 'M2hler.sql'",
+      "Mühler.sql: select 'M1hler.sql'",
+      "x2.sql: select 'x1.sql'",
+      "x2.sql: select 'x2.sql'",
     ]);
   });
 
-  it("refuses a protected archive without asking for its password", async () => {
-    const sourcePath = zipFiles(["a.sql"], "-P", "secret");
-    await expect(importSqlHistoryZip({ sourcePath }, userData())).rejects.toMatchObject({
-      code: 82,
-    });
+  it.each<[string, () => string]>([
+    ["is protected by a password", () => zipFiles(["a.sql"], "-P", "secret")],
+    [
+      "is damaged",
+      () => {
+        const zip = zipFiles(["a.sql"], "-0");
+        writeFileSync(zip, readFileSync(zip, "latin1").replace("select", "delete"), "latin1");
+        return zip;
+      },
+    ],
+    [
+      "is over 64 MB",
+      () => {
+        writeFileSync(join(folder, "a.sql"), Buffer.alloc(67_108_865));
+        execFileSync("zip", ["-q", "large.zip", "a.sql"], { cwd: folder });
+        return join(folder, "large.zip");
+      },
+    ],
+  ])("refuses an archive whose entry %s", async (reason, makeZip) => {
+    await expect(importSqlHistoryZip({ sourcePath: makeZip() }, userData())).rejects.toThrow(
+      `"a.sql" in the zip ${reason}.`,
+    );
   });
 
   it.each([
-    { sizeBytes: 1_048_576, error: "Command failed: unzip", left: ["queries", "source.zip"] },
+    { sizeBytes: 1_048_576, error: "not a zip file", left: ["queries", "source.zip"] },
     { sizeBytes: 1_048_577, error: "That zip is over 1 MB.", left: [] },
   ])("refuses $sizeBytes bytes that are no archive: $error", async ({ sizeBytes, error, left }) => {
     const sourcePath = join(folder, "damaged.zip");

@@ -106,6 +106,7 @@ describe("a link", () => {
     SIGN_IN.replace("ticket", "tickets"),
     `${SIGN_IN}&postAuthPath=//evil.test`,
     `${SIGN_IN}&postAuthPath=/a:b`,
+    `${SIGN_IN}&postAuthPath=/%09/evil.test`,
     `${SIGN_IN}&postAuthPath=/a%252F%252Fb`,
     `${SIGN_IN}&orgSlug=Team`,
     BILLING,

@@ -19,8 +19,15 @@ const DUPLICATE_MS = 120_000;
 
 /** The first argument that is a link of the application's own scheme. */
 export function findDeepLinkArgument(args: readonly string[], scheme: string): string | undefined {
-  return args.find((argument) => argument.startsWith(`${scheme}://`));
+  return args.find((argument) => isDeepLink(argument, scheme));
 }
+
+/** The arguments for a restart. A link among them has been followed, and a ticket works once. */
+export function relaunchArguments({ settings }: ShellState): string[] {
+  return process.argv.slice(2).filter((argument) => !isDeepLink(argument, settings.urlScheme));
+}
+
+const isDeepLink = (argument: string, scheme: string) => argument.startsWith(`${scheme}://`);
 
 export function registerAuthCallback(shell: ShellState): void {
   const { urlScheme, appOrigin } = shell.settings;

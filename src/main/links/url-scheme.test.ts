@@ -25,7 +25,7 @@ it.runIf(process.platform === "linux")("leads links of a checkout to its own scr
     applicationsFolder,
   });
   expect(readFileSync(desktopFilePath, "utf8")).toContain(
-    `\nExec="/usr/bin/node" "/a b/main.js" %u\n`,
+    `\nExec=/usr/bin/node "/a b/main.js" %u\n`,
   );
   expect(statSync(desktopFilePath).mode & 0o777).toBe(0o644);
   expect(readFileSync(join(home, ".config/mimeapps.list"), "utf8")).toContain(
@@ -33,9 +33,7 @@ it.runIf(process.platform === "linux")("leads links of a checkout to its own scr
   );
 });
 
-it("quotes what the desktop entry would read otherwise, and refuses the rest", () => {
-  const entry = buildLinuxDevProtocolDesktopEntry({ ...HANDLER, entryScript: '/50%/$a"`\\.js' });
-  expect(entry).toContain(' "/50%%/\\$a\\"\\`\\\\.js" %u');
+it("refuses what no desktop entry can hold", () => {
   for (const [change, message] of [
     [{ scheme: "Halvex" }, "invalid desktop protocol: Halvex"],
     [{ executable: "node" }, "desktop protocol executable and entry paths must be absolute"],

@@ -4,7 +4,8 @@
  */
 import { homedir } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
-import { installLinkHandler } from "../../platform/desktop-entries.ts";
+import { errorMessage } from "../../base/error-cause.ts";
+import { installLinkHandler, linkHandlerEntry } from "../../platform/desktop-entries.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
 
@@ -91,24 +92,17 @@ export function buildLinuxDevProtocolDesktopEntry(handler: DevProtocolHandler): 
   if (!isAbsolute(executable) || !isAbsolute(entryScript)) {
     throw refusal("desktop protocol executable and entry paths must be absolute");
   }
-  return `[Desktop Entry]
-Type=Application
-Name=Kelto Development URL Handler
-Comment=Open Kelto development callbacks
-Exec=${quoteDesktopExecArgument(executable)} ${quoteDesktopExecArgument(entryScript)} %u
-Terminal=false
-NoDisplay=true
-MimeType=x-scheme-handler/${scheme};
-Categories=Development;
-`;
-}
-
-function quoteDesktopExecArgument(text: string): string {
-  // oxlint-disable-next-line no-control-regex
-  if (/[\0-\x1f\x7f]/.test(text)) {
-    throw refusal("desktop protocol command contains control characters");
+  try {
+    return linkHandlerEntry({
+      name: "Kelto Development URL Handler",
+      comment: "Open Kelto development callbacks",
+      category: "Development",
+      scheme,
+      command: [executable, entryScript],
+    });
+  } catch (error) {
+    throw refusal(errorMessage(error));
   }
-  return `"${text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&")}"`;
 }
 
 const refusal = (message: string) => new LinuxDevProtocolRegistrationError(message);

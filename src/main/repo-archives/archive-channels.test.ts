@@ -132,6 +132,25 @@ describe("packing a folder", () => {
     expect((await create()).commitHash).toBe(commit);
   });
 
+  it.each([".git/HEAD", ".git/refs/heads/main"])(
+    "follows no link at %s out of .git",
+    async (link) => {
+      writeFiles("secret", ".git/refs/heads/main");
+      writeFileSync(join(repo, ".git/HEAD"), "ref: refs/heads/main\n");
+      rmSync(join(repo, link));
+      symlinkSync(join(repo, "secret"), join(repo, link));
+      const { create } = await openArchives();
+      expect((await create()).commitHash).toBeNull();
+    },
+  );
+
+  it.runIf(process.platform === "linux")("fails for a file whose name is not UTF-8", async () => {
+    writeFiles("a.ts");
+    writeFileSync(Buffer.concat([Buffer.from(`${repo}/M`), Buffer.from("ühler.ts", "latin1")]), "");
+    const { create } = await openArchives();
+    await expect(create()).rejects.toThrow(/ENOENT.*hler\.ts/);
+  });
+
   it("refuses a folder that was not picked, or is gone", async () => {
     const { create } = await openArchives();
     writeFiles("src/a.ts");

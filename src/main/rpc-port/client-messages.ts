@@ -38,11 +38,15 @@ export function canonicalRpcRequestId(id: string): string {
   return BigInt(id).toString();
 }
 
+/** The MsgPack extensions that the framework's client writes: "undefined" and a record's declaration. */
+const CLIENT_EXTENSIONS = [0x00, 0x72];
+
 /**
- * Do all lists and maps of this MsgPack frame together announce no more entries than it has bytes? The
- * decoder reserves room for what is announced, so that 40 bytes could take gigabytes.
+ * The decoder reserves room for what lists and maps announce, so that 40 bytes could take gigabytes:
+ * together they may announce no more entries than the frame has bytes. Its other extensions are refused
+ * because they move its read position, to places that were never checked.
  */
-export function announcedLengthsFit(frame: Uint8Array): boolean {
+export function isSafeToDecode(frame: Uint8Array): boolean {
   const view = new DataView(frame.buffer, frame.byteOffset, frame.byteLength);
   let at = 0;
   let announced = 0;
@@ -63,10 +67,11 @@ export function announcedLengthsFit(frame: Uint8Array): boolean {
     else if (token >= 0xde) announced += 2 * readLength(token === 0xde ? 2 : 4);
     else if (token >= 0xdc) announced += readLength(token === 0xdc ? 2 : 4);
     else if (token >= 0xd9) skip = readLength(1 << (token - 0xd9));
-    else if (token >= 0xd4) skip = 1 + (1 << (token - 0xd4));
+    else if (token === 0xd4 && CLIENT_EXTENSIONS.includes(frame[at]!)) skip = 2;
+    else if (token >= 0xd4) return false;
     else if (token >= 0xcc) skip = 1 << ((token - 0xcc) & 3);
     else if (token >= 0xca) skip = token === 0xca ? 4 : 8;
-    else if (token >= 0xc7) skip = 1 + readLength(1 << (token - 0xc7));
+    else if (token >= 0xc7) return false;
     else if (token >= 0xc4) skip = readLength(1 << (token - 0xc4));
     at += skip;
   }

@@ -7,8 +7,8 @@ import type { FromClientEncoded, FromServerEncoded } from "@effect/rpc/RpcMessag
 import { Context, Effect, Exit, Layer, Mailbox, Queue } from "effect";
 import type { Port, Stop } from "../../platform/desktop.ts";
 import {
-  announcedLengthsFit,
   canonicalRpcRequestId,
+  isSafeToDecode,
   isValidRpcClientMessage,
   RPC_MAX_FRAME_BYTES,
   RPC_MAX_IN_FLIGHT_REQUESTS,
@@ -104,7 +104,7 @@ const make = Effect.gen(function* () {
 
   /** With a decoder of its own, for each frame declares its own records. */
   const decode = (frame: Uint8Array): readonly unknown[] => {
-    if (!announcedLengthsFit(frame)) return [];
+    if (!isSafeToDecode(frame)) return [];
     try {
       return serialization.unsafeMake().decode(frame);
     } catch {

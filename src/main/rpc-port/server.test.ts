@@ -13,8 +13,8 @@ import {
 } from "./server.ts";
 import { connectToDesktopRpc } from "./testing/page-client.ts";
 
-const notBuilt = () => {
-  throw new Error("/secret/path is not built yet");
+const failing = () => {
+  throw new Error("/secret/path is damaged");
 };
 const services: DesktopRpcServices = {
   getInfo: () => ({ platform: "linux", arch: "x64", version: "1.0.0" }),
@@ -26,11 +26,11 @@ const services: DesktopRpcServices = {
     },
     executeSnowflakeSchemaScan: () => new Promise(() => {}), // for ever
   }),
-  listDcpPlugins: notBuilt,
+  listDcpPlugins: failing,
   isAutoSyncEnabled: () => true,
-  setAutoSyncEnabled: notBuilt,
+  setAutoSyncEnabled: failing,
   getCodeIndexingRun: async () => null,
-  showNotification: notBuilt,
+  showNotification: failing,
   initDesktopZero: () => {},
 };
 
@@ -200,6 +200,11 @@ describe("the page's RPC port", () => {
         const hugeList = Buffer.from("dd" + "ffffffff", "hex");
         const frames = [
           hugeList,
+          // Extensions that the client never writes, in each of their forms.
+          ...[new Date(0), new Date(-1)].map((at, id) =>
+            pack({ ...request(`${id}`, "GetInfo"), payload: undefined, at }),
+          ),
+          Buffer.concat([pack(request("5", "GetInfo", null)), Buffer.from("d4730090", "hex")]),
           Buffer.from("c1", "hex"),
           ...[
             null,

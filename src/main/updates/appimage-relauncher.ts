@@ -1,17 +1,5 @@
 /** Starts an AppImage again once the application has ended and the new image stands in its place. */
 import { spawn } from "node:child_process";
-import { isAbsolute } from "node:path";
-
-/** The image to start again; absent for every other kind of installation. */
-export function findAppImage(
-  platform: NodeJS.Platform,
-  env: NodeJS.ProcessEnv,
-): string | undefined {
-  const path = env["APPIMAGE"];
-  const isImage =
-    platform === "linux" && path !== undefined && isAbsolute(path) && !path.includes("\0");
-  return isImage ? path : undefined;
-}
 
 /** The paths and arguments travel as arguments, so no character of them means anything to the shell. */
 const SCRIPT = `parent=$1; image=$2; shift 2

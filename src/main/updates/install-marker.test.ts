@@ -60,13 +60,14 @@ describe("the launch after an installation", () => {
     expect(await consume("2.0")).toBeNull();
   });
 
-  it.runIf(process.platform === "linux").each([
-    { isOnlyInstance: false, action: "exit-pending" },
-    { isOnlyInstance: true, action: "recover" },
-  ])("waits only for a process that still runs: $action", ({ isOnlyInstance, action }) => {
+  it.each([
+    { running: "the marker's writer", isOnlyInstance: false, ageMs: 0, action: "exit-pending" },
+    { running: "a later launch", isOnlyInstance: false, ageMs: 60_000, action: "recover" },
+    { running: "nothing", isOnlyInstance: true, ageMs: 0, action: "recover" },
+  ])("while $running runs: $action", ({ isOnlyInstance, ageMs, action }) => {
     using desktop = createScriptedDesktop({ version: "1.0", isOnlyInstance });
     const { userData } = desktop.app.folders;
-    const fresh = { ...marker, quitAt: Date.now() };
+    const fresh = { ...marker, quitAt: Date.now() - ageMs };
     writeFileSync(join(userData, "desktop-update-install.json"), JSON.stringify(fresh));
     expect(createInstallMarker(desktop.app).decideLaunch().action).toBe(action);
   });

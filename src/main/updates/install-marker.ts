@@ -39,7 +39,8 @@ export function createInstallMarker(app: App): InstallMarker {
     decideLaunch() {
       const marker = readUpdateInstallMarkerSync(installation.userDataPath);
       const decision = decideUpdateLaunchGuard({ ...installation, marker, now: Date.now() });
-      if (decision.action !== "exit-pending" || mayStillInstall(app)) return decision;
+      if (marker === null || decision.action !== "exit-pending") return decision;
+      if (isWriterRunning(app, marker)) return decision;
       const { targetVersion } = decision;
       return { action: "recover", fromVersion: app.version, targetVersion };
     },
@@ -50,8 +51,13 @@ export function createInstallMarker(app: App): InstallMarker {
   };
 }
 
-/** Outside macOS the old version itself installs the new one, so nothing is under way when it has gone. */
-const mayStillInstall = (app: App) => process.platform === "darwin" || app.isRunningElsewhere();
+/**
+ * The process that wrote the marker installs the update itself, so nothing is under way when it has gone.
+ * One that became the application later is the old version, started again.
+ */
+function isWriterRunning(app: App, { quitAt }: DesktopUpdateInstallMarker): boolean {
+  return (app.runningElsewhereSince() ?? Infinity) <= quitAt;
+}
 
 /** The running version, and where it keeps its files. */
 export interface Installation {

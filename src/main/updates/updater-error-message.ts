@@ -1,15 +1,5 @@
 /** Turns what failed in the updater into one short sentence for the window. */
-import { Schema } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
-
-/** Its message can be shown; the cause is for the log. */
-export class DesktopUpdaterError extends Schema.TaggedError<DesktopUpdaterError>()(
-  "DesktopUpdaterError",
-  { message: Schema.String, cause: Schema.Defect },
-) {
-  static readonly from = (cause: unknown) =>
-    new DesktopUpdaterError({ message: normalizeUpdaterErrorMessage(cause), cause });
-}
 
 const MAX_LENGTH = 240;
 

@@ -8,6 +8,7 @@ import { disposeDesktopRpcServer, startDesktopRpcServer } from "../rpc-port/serv
 import type { AgentServer } from "../services.ts";
 import type { ShellSettings } from "../shell-settings.ts";
 import { createShellState } from "../shell-state.ts";
+import { testLoaders } from "../testing/test-loaders.ts";
 import { registerUpdateChannels } from "./update-channels.ts";
 import { createDesktopUpdater } from "./updater-service.ts";
 
@@ -27,7 +28,11 @@ afterEach(async () => {
 });
 
 /** The application with an updater that finds and loads version 2.0.0, and its window. */
-async function start({ platform = "linux" as NodeJS.Platform, streamingTurns = 0 } = {}) {
+async function start({
+  platform = "linux" as NodeJS.Platform,
+  streamingTurns = 0,
+  isStarted = true,
+} = {}) {
   const updater = createScriptedUpdater({
     check: async () => updater.raise("available", { version: "2.0.0" }),
     download: async () => {
@@ -46,10 +51,10 @@ async function start({ platform = "linux" as NodeJS.Platform, streamingTurns = 0
   const settings = { platform } as ShellSettings;
   const shell = createShellState(
     { desktop, settings },
-    {
+    testLoaders({
       agentServer: async () => agentServer as AgentServer,
       updater: createDesktopUpdater,
-    },
+    }),
   );
   await shell.services.agentServer.load();
   registerUpdateChannels(shell);
@@ -62,7 +67,7 @@ async function start({ platform = "linux" as NodeJS.Platform, streamingTurns = 0
     services: {} as never,
   });
   const service = await shell.services.updater.load();
-  await service.start();
+  if (isStarted) await service.start();
   const markerFile = join(desktop.app.folders.userData, "desktop-update-install.json");
   return {
     desktop,
@@ -83,11 +88,6 @@ const loaded = { status: "downloaded", version: "2.0.0", installPlan: "prompt" }
 describe("an update", () => {
   it("is found, loaded and installed, and the window sees each step", async () => {
     const { desktop, updater, ask, shown, marker } = await start();
-    expect(updater.settings).toEqual({
-      downloadAutomatically: false,
-      installOnQuit: true,
-      startAfterInstall: true,
-    });
     expect(await ask("check-for-updates")).toMatchObject({ version: "2.0.0" });
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
     expect(await ask("install-update")).toMatchObject({ status: "installing" });
@@ -137,6 +137,12 @@ describe("an update", () => {
     });
   });
 
+  it("is found by a page that asks before the updater has started", async () => {
+    const { ask } = await start({ isStarted: false });
+    await ask("check-for-updates");
+    await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
+  });
+
   it("is prepared by the system first on macOS", async () => {
     const { updater, ask } = await start({ platform: "darwin" });
     await ask("check-for-updates");
@@ -156,7 +162,7 @@ describe("an update", () => {
     expect(await ask("get-update-state")).toEqual({ status: "idle", checkedAt: Date.now() });
     await vi.advanceTimersByTimeAsync(4 * 3_600_000 - 5_000);
     expect(updater.calls).toHaveLength(2);
-    await service.mirrorFailure(new Error("Update 2.0.0 did not finish."));
+    service.mirrorFailure(new Error("Update 2.0.0 did not finish."));
     await vi.advanceTimersByTimeAsync(8 * 3_600_000);
     expect(updater.calls).toHaveLength(2);
     expect(await ask("retry-update")).toMatchObject({ status: "idle" });
@@ -204,7 +210,7 @@ describe("an installation that fails", () => {
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
     shell.isQuitting = true;
-    service.persistMarkerForQuit(service.getState());
+    service.persistMarkerForQuit();
     expect(phases.at(-1)).toBe("install_on_quit");
     await service.dispose();
     expect(marker()).toContain('"installPlan":"prompt","installTrigger":"app-quit"');
@@ -216,18 +222,18 @@ describe("an installation that fails", () => {
 describe("a quit with a loaded update", () => {
   it("is left to the updater, which asks no further question", async () => {
     const { updater, shell, service, ask, marker } = await start();
-    expect(service.handOffQuit(service.getState())).toBe(false);
+    expect(service.handOffQuit()).toBe(false);
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
     updater.behaviour.quitAndInstall = () => updater.raise("quittingForUpdate", {});
-    expect(service.handOffQuit(service.getState())).toBe(true);
+    expect(service.handOffQuit()).toBe(true);
     expect([shell.isQuitting, phases.at(-1)]).toEqual([true, "handoff_started"]);
 
-    service.persistMarkerForQuit(service.getState());
+    service.persistMarkerForQuit();
     updater.behaviour.quitAndInstall = () => {
       throw new Error("gone");
     };
-    expect(service.handOffQuit(service.getState())).toBe(false);
+    expect(service.handOffQuit()).toBe(false);
     expect(marker()).toBeUndefined();
   });
 

@@ -18,8 +18,11 @@ import {
 import { updateWindowState } from "./window-state.ts";
 
 const ORG_SWITCH_MS = 30_000;
-/** Loads that follow each other faster than this are one chain, whatever causes them. */
-const CHAIN_PAUSE_MS = 5_000;
+/** A return to the entry page that follows another one waits this long, and twice as long each time. */
+const FIRST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 60_000;
+/** After this time without a return, the next one is at once again. */
+const CALM_MS = 30_000;
 
 const ALLOWED_REDIRECT_EVENTS: Partial<Record<AuthEntryDecision["reason"], string>> = {
   "org-switch": "auth-redirect-allowed-org-switch",
@@ -31,17 +34,11 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
   const { page } = window;
   const { settings } = shell;
 
+  const entryPage = watchReturns(window, settings.entryUrl);
   // The entry page can itself be redirected to what leads back to it. So it is loaded once in a chain.
-  let chainEndsAt = 0;
-  const returnToEntryPage = (failure: string): void => {
-    chainEndsAt = Infinity;
-    void loadPage(window, settings.entryUrl, failure).then(() => {
-      chainEndsAt = Date.now() + CHAIN_PAUSE_MS;
-    });
-  };
-  const mayReturn = (url: string): boolean => {
-    if (Date.now() >= chainEndsAt) return true;
-    const refused = summarizeUrlForLog(url);
+  const mayReturn = (redirectUrl: string): boolean => {
+    if (!entryPage.isLoading()) return true;
+    const refused = summarizeUrlForLog(redirectUrl);
     console.warn("[recovery] the desktop entry URL was just loaded; going on with", refused);
     return false;
   };
@@ -51,16 +48,16 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
       currentUrl: summarizeUrlForLog(page.url),
       fallbackUrl: summarizeUrlForLog(settings.entryUrl),
     });
-    returnToEntryPage("[recovery] failed to load desktop entry URL:");
+    entryPage.returnTo("[recovery] failed to load desktop entry URL:");
   };
   const leavesForMarketing = (url: string): boolean =>
-    marketingSiteRedirect(url, settings) !== undefined && mayReturn(url);
+    marketingSiteRedirect(url, settings) !== undefined;
   const returnFromMarketing = () =>
-    returnToEntryPage("[nav] failed to load marketing redirect target:");
+    entryPage.returnTo("[nav] failed to load marketing redirect target:");
 
   page.on("redirecting", (redirect) => {
     const { url } = redirect;
-    if (leavesForMarketing(url)) {
+    if (leavesForMarketing(url) && mayReturn(url)) {
       redirect.cancel();
       returnFromMarketing();
       return;
@@ -128,10 +125,36 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
   page.on("processGone", ({ reason, exitCode }) => {
     const currentUrl = summarizeUrlForLog(page.url);
     console.error("[renderer] process gone", { reason, exitCode, currentUrl });
-    // A page that crashes whenever it is loaded would otherwise crash for ever.
-    const isOver = reason === "clean-exit" || window.isClosed;
-    if (!isOver && mayReturn(page.url)) recover("render-process-gone");
+    if (reason !== "clean-exit" && !window.isClosed) recover("render-process-gone");
   });
+}
+
+/** Loads the entry page, ever more slowly when that leads to the next return, as a page that crashes does. */
+function watchReturns(window: AppWindow, entryUrl: string) {
+  let loading: Promise<void> | undefined;
+  let waiting: NodeJS.Timeout | undefined;
+  let lastReturnAt = -Infinity;
+  let pauseMs = 0;
+  const load = (failure: string) => {
+    lastReturnAt = Date.now();
+    pauseMs = Math.min(2 * pauseMs || FIRST_PAUSE_MS, LONGEST_PAUSE_MS);
+    const own = loadPage(window, entryUrl, failure).then(() => {
+      if (loading === own) loading = undefined;
+    });
+    loading = own;
+  };
+  const stopWaiting = () => clearTimeout(waiting);
+  window.page.on("navigated", stopWaiting); // something else has brought a page meanwhile
+  window.page.on("closed", stopWaiting);
+  return {
+    isLoading: () => loading !== undefined,
+    returnTo(failure: string): void {
+      stopWaiting();
+      if (Date.now() - lastReturnAt >= CALM_MS) pauseMs = 0;
+      if (pauseMs === 0) load(failure);
+      else waiting = setTimeout(load, pauseMs, failure);
+    },
+  };
 }
 
 /** Opens an address in the user's own browser or mail client. Answers whether it was opened. */

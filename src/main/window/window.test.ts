@@ -19,7 +19,7 @@ let shell: ShellState;
 const logged: unknown[][] = [];
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   desktop = createScriptedDesktop({ isPackaged: true });
   shell = createTestShell(desktop);
   logged.length = 0;
@@ -137,20 +137,30 @@ describe("a page in the main window", () => {
     expect(page.url).toBe(ENTRY);
   });
 
-  it("comes back to the entry page after a crash, but not for ever", async () => {
+  it("comes back to the entry page after each crash, ever later while they follow each other", async () => {
     const { page } = await openWindow();
+    const loads = () => events().filter((event) => event === "did-navigate").length;
     await page.navigate(REPORTS);
+    for (const pauseMs of [0, 1_000, 2_000]) {
+      const before = loads();
+      page.crash();
+      await vi.advanceTimersByTimeAsync(Math.max(pauseMs - 1, 0));
+      await settle();
+      expect(loads()).toBe(pauseMs === 0 ? before + 1 : before);
+      await vi.advanceTimersByTimeAsync(1);
+      await settle();
+      expect([loads(), page.url]).toEqual([before + 1, ENTRY]);
+    }
+  });
+
+  it("shows no marketing site right after a recovery either", async () => {
+    const { page } = await openWindow();
     page.crash();
     await settle();
-    expect(page.url).toBe(ENTRY);
-    const loads = events().length;
-    page.crash();
-    await settle();
-    expect(events()).toHaveLength(loads);
-    vi.setSystemTime(Date.now() + 60_000);
-    page.crash();
-    await settle();
-    expect(events().length).toBeGreaterThan(loads);
+    expect(await page.navigate("https://www.kelto.example/pricing")).toBe(false);
+    await page.navigate(REPORTS);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(page.url).toBe(REPORTS);
   });
 
   it("shows its context menu where there is something to choose", async () => {

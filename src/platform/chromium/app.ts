@@ -6,7 +6,11 @@ import { join, resolve } from "node:path";
 import type { App, AppEvents } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { createQuitOrder, type QuitOrder } from "../quit-order.ts";
-import { claimSingleInstance, isRunningElsewhere } from "./single-instance.ts";
+import {
+  claimSingleInstance,
+  runningElsewhereSince,
+  stopTakingLaunches,
+} from "./single-instance.ts";
 import { findOwnAppImage } from "./updater/appimage-replacement.ts";
 
 export interface Installation {
@@ -42,6 +46,7 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
   const quitOrder = createQuitOrder(listeners, {
     closeWindows: () => {
       hasQuit = true;
+      stopTakingLaunches();
       return parts.closeWindows();
     },
     end: () => {
@@ -56,7 +61,8 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
   let willRelaunch = false;
   let hasQuit = false;
 
-  const command = startCommand();
+  const appImage = findOwnAppImage();
+  const command = startCommand(appImage);
 
   const app: ChromiumApp = {
     setName(value) {
@@ -68,6 +74,7 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
     },
     version: installation.version,
     isPackaged: installation.isPackaged,
+    appImage,
     get folders() {
       return {
         ...(ownFolders ??= writableFolders(app.name)),
@@ -102,18 +109,18 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
       }
       return isHolder;
     },
-    isRunningElsewhere: () => isRunningElsewhere(app.folders.userData),
+    runningElsewhereSince: () => runningElsewhereSince(app.folders.userData),
+    stopTakingLaunches,
     whenReady: () => ready.promise,
 
     quit: quitOrder.quit,
     exit: (code) => process.exit(code),
-    relaunchAfterExit() {
+    relaunchAfterExit(args) {
       if (willRelaunch) return;
       willRelaunch = true;
       process.once("exit", () => {
-        const args = [...command.args, ...process.argv.slice(2)];
         const env = { ...process.env, [REPLACES_VARIABLE]: String(process.pid) };
-        spawn(command.executable, args, { stdio: "inherit", env }); // in the place of this one
+        spawn(command.executable, [...command.args, ...args], { stdio: "inherit", env }); // in the place of this one
       });
     },
     reportAllWindowsClosed: quitOrder.reportAllWindowsClosed,
@@ -157,9 +164,8 @@ function userFolders(name: string): { userData: string; logs: string } {
   return { userData, logs: join(userData, "logs") };
 }
 
-function startCommand(): ChromiumApp["command"] {
+function startCommand(image: string | undefined): ChromiumApp["command"] {
   // The files inside an AppImage are there only while it runs.
-  const image = findOwnAppImage();
   if (image !== undefined) return { executable: image, args: [] };
   const script = process.argv[1];
   return {

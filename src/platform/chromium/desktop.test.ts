@@ -157,6 +157,23 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
     expect(await first.exited).toBe(0);
   });
 
+  it("leaves a launch that comes while it quits to become the application", async () => {
+    const body = `
+      const isHolder = app.claimSingleInstance();
+      tell(isHolder ? "starts" : "hands over", ...process.argv.slice(2));
+      app.on("quitting", (quit) => (quit.cancel(), tell("quitting")));
+      process.on("message", () => app.exit(0));
+      if (isHolder) await app.whenReady();
+      app.quit();`;
+    const first = start(body);
+    await first.until("quitting");
+    const second = start(body, "kelto://link");
+    await new Promise((resolve) => setTimeout(resolve, 1_500)); // for it to start and find the lock held
+    first.application.send("end");
+    await second.until("quitting");
+    expect(second.heard).toContain("starts kelto://link");
+  });
+
   it("is one application again after a relaunch, and writes to the same terminal", async () => {
     const body = `
       const isHolder = app.claimSingleInstance();
@@ -166,7 +183,7 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
       await app.whenReady();
       console.error("ready");
       if (process.send) {
-        app.relaunchAfterExit();
+        app.relaunchAfterExit([]);
         app.exit(7);
       }`;
     const { heard, exited } = start(body);

@@ -1,9 +1,9 @@
 import { fork, type ChildProcess } from "node:child_process";
-import { readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
-import { isRunningElsewhere } from "./single-instance.ts";
+import { runningElsewhereSince } from "./single-instance.ts";
 
 let folder: string;
 let program: string;
@@ -15,13 +15,13 @@ beforeEach(() => {
   const module = new URL("./single-instance.ts", import.meta.url);
   writeFileSync(
     program,
-    `import { claimSingleInstance } from ${JSON.stringify(module)};
+    `import { claimSingleInstance, stopTakingLaunches } from ${JSON.stringify(module)};
     const [waitMs, ...args] = process.argv.slice(2);
     if (args[0] === "patient") Date.now = () => 0; // its time to hand over never ends
     const onLaunch = (args) => process.send(args);
     const isHolder = claimSingleInstance({ folder: ${JSON.stringify(folder)}, args, waitMs: +waitMs, onLaunch });
     process.send(isHolder);
-    if (isHolder) process.on("message", () => {}); // a holder reads while others come
+    if (isHolder) process.on("message", () => (stopTakingLaunches(), process.send("ending")));
     else process.exit();`,
   );
 });
@@ -69,6 +69,34 @@ describe("claimSingleInstance", () => {
     expect(await second.isHolder).toBe(true);
   });
 
+  it("passes to one of the launches that come while the application ends, however long it takes", async () => {
+    const first = launch(0);
+    await first.isHolder;
+    first.process.send("end");
+    await expect.poll(() => first.heard).toContain("ending");
+    const launches = [launch(0, "a"), launch(0, "b")];
+    await new Promise((resolve) => setTimeout(resolve, 1_200)); // longer than any handing over
+    first.process.kill("SIGKILL");
+    const areHolders = await Promise.all(launches.map((one) => one.isHolder));
+    expect(areHolders.toSorted()).toEqual([false, true]);
+    const [holder, other] = areHolders[0] ? [launches[0]!, "b"] : [launches[1]!, "a"];
+    await expect.poll(() => holder.heard).toEqual([true, [other]]);
+    expect(first.heard).toEqual([true, "ending"]);
+  });
+
+  it("goes on when its files are damaged", async () => {
+    writeFileSync(join(folder, "instance.lock"), "foreign content ".repeat(100));
+    mkdirSync(join(folder, "launches/folder.json"), { recursive: true });
+    for (const [index, text] of ["{", "null", '{"launchedAt":1e99,"args":[1]}'].entries()) {
+      writeFileSync(join(folder, `launches/damaged ${index}.json`), text);
+    }
+    const first = launch(0);
+    expect(await first.isHolder).toBe(true);
+    expect(await launch(0, "read").isHolder).toBe(false);
+    await expect.poll(() => first.heard).toEqual([true, ["read"]]);
+    expect(readdirSync(join(folder, "launches"))).toEqual([]);
+  });
+
   it("waits for the end of the application that it replaces", async () => {
     const first = launch(0);
     await first.isHolder;
@@ -79,10 +107,11 @@ describe("claimSingleInstance", () => {
   });
 
   it("can be asked about without a word to the application", async () => {
-    expect(isRunningElsewhere(folder)).toBe(false);
+    expect(runningElsewhereSince(folder)).toBeUndefined();
+    const before = Date.now();
     const first = launch(0);
     expect(await first.isHolder).toBe(true);
-    expect(isRunningElsewhere(folder)).toBe(true);
+    expect(runningElsewhereSince(folder)).toBeGreaterThanOrEqual(before);
     expect(first.heard).toEqual([true]);
   });
 });

@@ -7,7 +7,7 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { installLinkHandler, updateDesktopDatabase } from "../desktop-entries.ts";
+import { installLinkHandler, linkHandlerEntry, updateDesktopDatabase } from "../desktop-entries.ts";
 
 export interface LinkHandler {
   readonly applicationName: string;
@@ -42,24 +42,8 @@ function handlerFile({ applicationName, scheme }: Pick<LinkHandler, "application
   return join(data, "applications", `${name}.desktop`);
 }
 
-function desktopEntry({ applicationName, scheme, executable, args }: LinkHandler): string {
-  return `[Desktop Entry]
-Type=Application
-Name=${applicationName}
-Exec=${[executable, ...args].map(quoteArgument).join(" ")} %u
-Terminal=false
-NoDisplay=true
-MimeType=x-scheme-handler/${scheme};
-`;
-}
-
-function quoteArgument(text: string): string {
-  // oxlint-disable-next-line no-control-regex
-  if (/[\0-\x1f\x7f]/.test(text)) throw new Error("A command with control characters is refused");
-  if (/^[\w@+=:,./-]+$/.test(text)) return text; // xdg-open understands no quotes
-  const quoted = text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&");
-  return `"${quoted.replaceAll("\\", "\\\\")}"`; // the entry's own escapes are read first
-}
+const desktopEntry = ({ applicationName, scheme, executable, args }: LinkHandler) =>
+  linkHandlerEntry({ name: applicationName, scheme, command: [executable, ...args] });
 
 /** macOS hands links over as events, which only a script program can pass on as arguments. */
 async function registerLauncher(bundle: string, handler: LinkHandler): Promise<void> {

@@ -5,9 +5,9 @@ describe("the scripted desktop", () => {
   it("ends like a real one, and a test can relaunch, hold and count", async () => {
     using desktop = createScriptedDesktop();
     const { app } = desktop;
-    app.relaunchAfterExit();
+    app.relaunchAfterExit([]);
     expect(() => app.exit(0)).toThrow("ended with code 0");
-    expect([app.exitCode, app.willRelaunch]).toEqual([0, true]);
+    expect([app.exitCode, app.relaunchArguments]).toEqual([0, []]);
   });
 
   it("runs a function in place of a helper process", async () => {

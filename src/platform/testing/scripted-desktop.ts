@@ -81,7 +81,8 @@ export interface ScriptedApp extends App {
   /** The exit code, once the application has ended. */
   readonly ended: Promise<number>;
   readonly exitCode: number | undefined;
-  readonly willRelaunch: boolean;
+  /** Absent unless it is to start again. */
+  readonly relaunchArguments: readonly string[] | undefined;
 }
 /** What `exit` throws here, where the process goes on. */
 export class ApplicationExit extends Error {}
@@ -191,9 +192,10 @@ function createScriptedApp(
 ): { app: ScriptedApp; reportAllWindowsClosed: () => void } {
   const events = new Listeners<AppEvents>();
   const ended = Promise.withResolvers<number>();
+  const createdAt = Date.now();
   let name = "Scripted";
   let exitCode: number | undefined;
-  let willRelaunch = false;
+  let relaunchArguments: readonly string[] | undefined;
   const end = (code: number) => {
     exitCode ??= code;
     ended.resolve(code);
@@ -219,18 +221,20 @@ function createScriptedApp(
     },
     version,
     isPackaged,
+    appImage: undefined,
     folders,
     scriptRuntime: { executable: process.execPath, env: {} },
     claimSingleInstance: () => isOnlyInstance,
-    isRunningElsewhere: () => !isOnlyInstance,
+    runningElsewhereSince: () => (isOnlyInstance ? undefined : createdAt),
+    stopTakingLaunches() {},
     whenReady: () => (isOnlyInstance ? Promise.resolve() : new Promise(() => {})),
     quit,
     exit(code) {
       end(code);
       throw new ApplicationExit(`The application ended with code ${code}`);
     },
-    relaunchAfterExit() {
-      willRelaunch = true;
+    relaunchAfterExit(args) {
+      relaunchArguments = args;
     },
     on: (event, listener) => events.on(event, listener),
 
@@ -239,8 +243,8 @@ function createScriptedApp(
     get exitCode() {
       return exitCode;
     },
-    get willRelaunch() {
-      return willRelaunch;
+    get relaunchArguments() {
+      return relaunchArguments;
     },
   };
   return { app, reportAllWindowsClosed };

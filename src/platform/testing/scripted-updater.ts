@@ -6,7 +6,6 @@ type Call = "check" | "download" | "quitAndInstall";
 
 export interface ScriptedUpdater extends Updater {
   readonly calls: readonly Call[];
-  readonly settings: Parameters<Updater["configure"]>[0] | undefined;
   raise<E extends keyof UpdaterEvents>(event: E, value: UpdaterEvents[E]): void;
   /** What a call does besides being noted: raise events, wait or fail. By default a check finds nothing. */
   readonly behaviour: { [Name in Call]?: Updater[Name] };
@@ -15,9 +14,7 @@ export interface ScriptedUpdater extends Updater {
 export function createScriptedUpdater(behaviour: ScriptedUpdater["behaviour"] = {}) {
   const events = new Listeners<UpdaterEvents>();
   const calls: Call[] = [];
-  let settings: ScriptedUpdater["settings"];
   const updater: ScriptedUpdater = {
-    configure: (given) => void (settings = given),
     async check() {
       calls.push("check");
       if (behaviour.check === undefined) events.emit("notAvailable", {});
@@ -34,9 +31,6 @@ export function createScriptedUpdater(behaviour: ScriptedUpdater["behaviour"] = 
     on: (event, listener) => events.on(event, listener),
 
     calls,
-    get settings() {
-      return settings;
-    },
     raise: (event, value) => events.emit(event, value),
     behaviour,
   };

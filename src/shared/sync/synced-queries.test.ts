@@ -11,7 +11,7 @@ import { asQueryInternals } from "@rocicorp/zero/bindings";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { syncedQueries } from "./synced-queries.ts";
 import { type SyncedSchema, syncedSchema } from "./synced-schema.ts";
-import type { QueryContext } from "./tenant-query.ts";
+import { assertTenantQueryOrgFilter, type QueryContext } from "./tenant-query.ts";
 
 type Rows = Readonly<Partial<Record<keyof SyncedSchema["tables"], readonly ReadonlyJSONObject[]>>>;
 
@@ -101,6 +101,13 @@ describe("rows of other organisations", () => {
     expect(await project("q", "other")).toMatchObject(others);
     expect(await project("p", "mine")).toMatchObject(mine);
     expect(await project("q", "mine")).toBeUndefined();
+  });
+
+  it("are filtered out by every named query", () => {
+    for (const name of queryNames()) {
+      const query = queryOf(name, EVERY_ARGUMENT, ME);
+      expect(() => assertTenantQueryOrgFilter(query, ME.orgId), `${name}`).not.toThrow();
+    }
   });
 
   it("leave no trace in any query after a change of organisation", () => {

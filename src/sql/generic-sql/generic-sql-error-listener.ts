@@ -1,7 +1,20 @@
-/** Says in a syntax error what could stand at the place instead. */
+/**
+ * Words a syntax error, with what could stand at the place instead. The library's own wording takes parts
+ * of the offending word for its placeholders, so only phrases without SQL go through its translation.
+ */
 import { CodeCompletionCore } from "antlr4-c3";
-import type { Parser, ParserRuleContext, Token } from "antlr4ng";
+import {
+  type ATNSimulator,
+  InputMismatchException,
+  NoViableAltException,
+  type Parser,
+  type ParserRuleContext,
+  type RecognitionException,
+  type Recognizer,
+  Token,
+} from "antlr4ng";
 import { ParseErrorListener } from "dt-sql-parser/dist/parser/common/parseErrorListener.js";
+import { transform } from "dt-sql-parser/dist/parser/common/transform.js";
 import { GenericSqlParser } from "./generated/GenericSqlParser.ts";
 
 /** Each explanation walks the whole text, which would take minutes where every word is an error. */
@@ -14,7 +27,50 @@ export class GenericSqlErrorListener extends ParseErrorListener {
     [GenericSqlParser.RULE_columnRef, "column"],
   ]);
 
+  readonly #report: ConstructorParameters<typeof ParseErrorListener>[0];
   #explained = 0;
+
+  constructor(...parts: ConstructorParameters<typeof ParseErrorListener>) {
+    super(...parts);
+    [this.#report] = parts;
+  }
+
+  /** The lexer takes every character, so each error is the parser's and has its token. */
+  override syntaxError(
+    recognizer: Recognizer<ATNSimulator>,
+    offendingSymbol: Token | null,
+    line: number,
+    charPositionInLine: number,
+    msg: string,
+    e: RecognitionException | null,
+  ): void {
+    const startColumn = charPositionInLine + 1;
+    const endColumn = startColumn + (offendingSymbol?.text?.length ?? 1);
+    const message = this.#word(recognizer as Parser, offendingSymbol!, msg, e);
+    this.#report(
+      { startLine: line, endLine: line, startColumn, endColumn, message },
+      { recognizer, offendingSymbol, line, charPositionInLine, msg, e: e! },
+    );
+  }
+
+  #word(parser: Parser, offending: Token, parserMessage: string, error: unknown): string {
+    const say = (phrase: string) => transform(phrase, this.locale);
+    const isEnd = offending.type === Token.EOF;
+    const token = isEnd ? parser.tokenStream.get(offending.tokenIndex - 1) : offending;
+    const word = `'${token.text}'`;
+    if (parserMessage.startsWith("missing ")) {
+      const literal = /^missing ('[^']+')/.exec(parserMessage)?.[1];
+      return `${say("{missing}")}${literal ?? say("{keyword}")}${say("{at}")}${word}`;
+    }
+    const isMisplaced =
+      parserMessage.startsWith("extraneous ") ||
+      error instanceof InputMismatchException ||
+      error instanceof NoViableAltException;
+    if (!isMisplaced) return parserMessage;
+    const expected = isEnd && token.text !== " " ? "" : this.getExpectedText(parser, token);
+    const finding = isEnd ? say("{stmtInComplete}") : `${word} ${say("{noValidPosition}")}`;
+    return expected === "" ? finding : finding + say(`{expecting}${expected}`);
+  }
 
   override getExpectedText(parser: Parser, offendingToken: Token): string {
     this.#explained += 1;

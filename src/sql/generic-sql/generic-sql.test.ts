@@ -70,7 +70,19 @@ delete t
        ^ missing 'FROM' at 't'`);
   });
 
+  it.each(["'{a}'", '"{or}"', "missing_total", "'missing x'"])("quotes %s as it stands", (word) => {
+    const messages = [`select a b ${word} from t`, `drop table t ${word}`].map(
+      (sql) => dialect.validate(sql)[0]?.message,
+    );
+    expect(messages).toEqual(
+      Array(2).fill(expect.stringContaining(`'${word}' is not valid at this position`)),
+    );
+  });
+
   it.each([
+    ["select a in (1, 2", "Statement is incomplete"],
+    ["select f(a, b", "Statement is incomplete"],
+    ["select case when a then b", "Statement is incomplete"],
     ["select a from", "Statement is incomplete"],
     ["select a from ", "Statement is incomplete, expecting an existing table or a keyword"],
     ["create table ", "Statement is incomplete, expecting a new table or a keyword"],
@@ -181,6 +193,15 @@ describe("what the library offers for each dialect", () => {
       "drop table t",
       "select 2",
     ]);
+  });
+
+  it("cuts at the right place behind an emoji", () => {
+    const sql = "select '🙂🙂' from orders; drop table t";
+    expect(dialect.splitSQLByStatement(sql)?.map(({ text }) => text)).toEqual([
+      "select '🙂🙂' from orders;",
+      "drop table t",
+    ]);
+    expect(dialect.getAllEntities(sql)?.[0]).toMatchObject({ text: "orders" });
   });
 
   it("suggests tables, columns and keywords at the caret", () => {

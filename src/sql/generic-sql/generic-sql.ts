@@ -18,7 +18,7 @@ import {
   type SemanticCollectOptions,
   type Suggestions,
 } from "dt-sql-parser/dist/parser/common/types.js";
-import { GenericSqlLexer } from "./generated/GenericSqlLexer.ts";
+import type { GenericSqlLexer } from "./generated/GenericSqlLexer.ts";
 import {
   GenericSqlParser,
   type ProgramContext,
@@ -27,6 +27,7 @@ import {
 } from "./generated/GenericSqlParser.ts";
 import { GenericSqlEntityCollector } from "./generic-sql-entity-collector.ts";
 import { GenericSqlErrorListener } from "./generic-sql-error-listener.ts";
+import { Utf16Lexer } from "./utf16-lexer.ts";
 
 /** Remembers the last text with its tree, so it serves one caller at a time. */
 export class GenericSqlDialect extends BasicSQL<GenericSqlLexer, ProgramContext, GenericSqlParser> {
@@ -84,7 +85,7 @@ export class GenericSqlDialect extends BasicSQL<GenericSqlLexer, ProgramContext,
   }
 
   createLexerFromCharStream(characters: CharStream): GenericSqlLexer {
-    return new GenericSqlLexer(characters);
+    return new Utf16Lexer(characters);
   }
 
   createParserFromTokenStream(tokens: CommonTokenStream): GenericSqlParser {

@@ -1,8 +1,6 @@
 /** Loads an update into a file. What arrives must have exactly the signed length and content. */
 import { createHash } from "node:crypto";
-import { createWriteStream } from "node:fs";
-import { rm } from "node:fs/promises";
-import { pipeline } from "node:stream/promises";
+import { open, rm, writeFile } from "node:fs/promises";
 import { getEncrypted, UpdateError } from "./encrypted-request.ts";
 import type { OfferedUpdate } from "./update-feed.ts";
 
@@ -30,13 +28,14 @@ export async function downloadUpdate(
     }
     if (received !== size || hash.digest("hex") !== sha256) throw wasChanged();
   }
-  await rm(file, { force: true });
   try {
-    // Created by us alone: a link that somebody put there could lead the download elsewhere.
-    const target = createWriteStream(file, { flags: "wx", mode: 0o700, flush: true });
-    await pipeline(await getEncrypted(url), check, target);
-  } catch (cause) {
     await rm(file, { force: true });
+    // Created by us alone: a link that somebody put there could lead the download elsewhere.
+    await using target = await open(file, "wx", 0o700);
+    await writeFile(target, check(await getEncrypted(url)));
+    await target.sync();
+  } catch (cause) {
+    await rm(file, { force: true }).catch(() => {}); // the first failure says more
     if (cause instanceof UpdateError) throw cause;
     const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
     const reason = isFull ? "There is no room for it on the disk." : "Please retry.";

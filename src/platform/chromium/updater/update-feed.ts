@@ -3,6 +3,7 @@
  * the server nor the road to it can offer anything else.
  */
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
+import parseVersion from "semver/functions/parse.js";
 import { getEncrypted, UpdateError } from "./encrypted-request.ts";
 
 /** Where updates come from. */
@@ -59,18 +60,10 @@ export function createUpdateFeed(
   };
 }
 
-/** Compares versions such as 1.2.3 and, before its release, 1.2.3-beta.4. */
+/** What is no semantic version is neither newer nor older. Build data, as in 1.2.3+45, does not count. */
 export function isNewer(version: string, than: string): boolean {
-  const [a, b] = [VERSION.exec(version), VERSION.exec(than)];
-  if (a === null || b === null) return false;
-  const order =
-    byNumber.compare(a[1]!, b[1]!) ||
-    Number(a[2] === undefined) - Number(b[2] === undefined) ||
-    byNumber.compare(a[2] ?? "", b[2] ?? "");
-  return order > 0;
+  return parseVersion(than) !== null && parseVersion(version)?.compare(than) === 1;
 }
-const VERSION = /^(\d+\.\d+\.\d+)(?:-([\w.-]+))?$/;
-const byNumber = new Intl.Collator("en", { numeric: true });
 
 function readPublicKey(text: string): KeyObject {
   const key = createPublicKey({ key: Buffer.from(text, "base64"), format: "der", type: "spki" });

@@ -1,10 +1,19 @@
 import { createHash, createPrivateKey, sign } from "node:crypto";
-import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../../base/testing/temporary-folder.ts";
 import { startUpdateServer } from "../../testing/update-server.ts";
+import { findOwnAppImage } from "./appimage-replacement.ts";
 import { isNewer } from "./update-feed.ts";
 import { createUpdater } from "./updater.ts";
 
@@ -59,14 +68,9 @@ function start(feed: Parameters<typeof createUpdater>[1] = server.feed) {
   const app = {
     version: "1.9.0",
     quit: () => void events.push("quit"),
-    relaunchAfterExit: () => void events.push("relaunch"),
+    appImage: findOwnAppImage(),
   };
   const updater = createUpdater(app, feed);
-  updater.configure({
-    downloadAutomatically: false,
-    installOnQuit: true,
-    startAfterInstall: false,
-  });
   for (const event of ["available", "notAvailable", "downloaded", "quittingForUpdate"] as const) {
     updater.on(event, (value) => events.push([event, value]));
   }
@@ -159,6 +163,18 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     expect(events.at(-1)).toEqual(["downloaded", { version: "2.0.0" }]);
   });
 
+  it("fails when the download's file cannot be created, and can try again", async () => {
+    answerWith(JSON.stringify(update));
+    const { updater, events } = start();
+    await updater.check();
+    renameSync(folder, `${folder} moved`);
+    const failure = await updater.download().catch(String);
+    renameSync(`${folder} moved`, folder);
+    expect(failure).toContain("The update could not be loaded. Please retry.");
+    await updater.download();
+    expect(events.at(-1)).toEqual(["downloaded", { version: "2.0.0" }]);
+  });
+
   it("installs nothing that was changed after it was loaded", async () => {
     answerWith(JSON.stringify(update));
     writeFileSync(join(folder, ".Kelto.AppImage.update"), "left by an earlier run");
@@ -195,6 +211,9 @@ it.each([
   ["1.0.0-rc.10", "1.0.0-rc.9", true],
   ["1.0.0-rc.1", "1.0.0", false],
   ["0.9.0", "1.0.0-rc.1", false],
+  ["1.0.1", "1.0.0+45", true],
+  ["1.0.1+2", "1.0.0", true],
+  ["1.0.0+46", "1.0.0+45", false],
   ["latest", "1.0.0", false],
 ])("%s is newer than %s: %s", (version, than, expected) => {
   expect(isNewer(version, than)).toBe(expected);

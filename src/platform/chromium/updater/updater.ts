@@ -6,7 +6,7 @@ import { existsSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { App, Updater, UpdaterEvents } from "../../desktop.ts";
 import { Listeners } from "../../listeners.ts";
-import { checkReplaceable, findOwnAppImage, replaceAppImage } from "./appimage-replacement.ts";
+import { checkReplaceable, replaceAppImage } from "./appimage-replacement.ts";
 import { downloadUpdate } from "./update-download.ts";
 import { createUpdateFeed, type OfferedUpdate, type UpdateFeedSettings } from "./update-feed.ts";
 
@@ -17,23 +17,19 @@ export interface ChromiumUpdater extends Updater {
 
 /** Fails when the feed's settings are malformed. */
 export function createUpdater(
-  app: Pick<App, "version" | "quit" | "relaunchAfterExit">,
+  app: Pick<App, "version" | "appImage" | "quit">,
   settings: UpdateFeedSettings | undefined,
 ): ChromiumUpdater {
   const events = new Listeners<UpdaterEvents>();
-  const source = findSource(app.version, settings);
-  let behaviour = { downloadAutomatically: false, installOnQuit: false, startAfterInstall: false };
+  const source = findSource(app, settings);
   let offered: OfferedUpdate | undefined;
   let downloaded: OfferedUpdate | undefined;
-  let isHandedOver = false;
 
-  const updater: ChromiumUpdater = {
-    configure: (given) => void (behaviour = given),
+  return {
     async check() {
       offered = await source?.feed.findUpdate();
       if (offered === undefined) return events.emit("notAvailable", {});
       events.emit("available", { version: offered.version });
-      if (behaviour.downloadAutomatically) await updater.download();
     },
     async download() {
       if (source === undefined || offered === undefined) throw new Error("There is no update.");
@@ -50,14 +46,11 @@ export function createUpdater(
         throw new Error("The downloaded update is gone. Restart the application to load it again.");
       }
       checkReplaceable(source.image);
-      isHandedOver = true;
       events.emit("quittingForUpdate", {});
-      if (behaviour.startAfterInstall) app.relaunchAfterExit();
       app.quit();
     },
     installAtExit() {
       if (source === undefined || downloaded === undefined) return;
-      if (!behaviour.installOnQuit && !isHandedOver) return;
       try {
         replaceAppImage(source.image, source.download, downloaded.sha256);
       } catch (error) {
@@ -67,15 +60,16 @@ export function createUpdater(
     },
     on: (event, listener) => events.on(event, listener),
   };
-  return updater;
 }
 
 /** Where updates come from and what they replace. Without that, the log says why. */
-function findSource(version: string, settings: UpdateFeedSettings | undefined) {
+function findSource(
+  { version, appImage: image }: Pick<App, "version" | "appImage">,
+  settings: UpdateFeedSettings | undefined,
+) {
   if (settings === undefined) return noUpdates("no feed is set");
   const target = `${process.platform}-${process.arch}`;
   const feed = createUpdateFeed(settings, { version, target });
-  const image = findOwnAppImage();
   if (image === undefined) return noUpdates("the application does not run from an AppImage");
   try {
     checkReplaceable(image);
