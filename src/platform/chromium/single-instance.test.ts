@@ -78,7 +78,7 @@ describe("claimSingleInstance", () => {
     await new Promise((resolve) => setTimeout(resolve, 1_200)); // longer than any handing over
     first.process.kill("SIGKILL");
     const areHolders = await Promise.all(launches.map((one) => one.isHolder));
-    expect(areHolders.toSorted()).toEqual([false, true]);
+    expect(areHolders.filter(Boolean)).toHaveLength(1);
     const [holder, other] = areHolders[0] ? [launches[0]!, "b"] : [launches[1]!, "a"];
     await expect.poll(() => holder.heard).toEqual([true, [other]]);
     expect(first.heard).toEqual([true, "ending"]);
