@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { createScriptedDesktop } from "../platform/testing/scripted-desktop.ts";
 import { DCP_AUDIT_KEEP_FILES, DCP_AUDIT_ROTATE_BYTES } from "./audit-files.ts";
 import { readDcpAuditLog, recordDcpAuditDiagnostics, recordDcpAuditEvent } from "./audit-log.ts";
 import { loggedEvents, setUpTestHost, type TestHost, writeTree } from "./testing/test-host.ts";
@@ -8,7 +9,7 @@ import { loggedEvents, setUpTestHost, type TestHost, writeTree } from "./testing
 let host: TestHost;
 let folder: string;
 beforeEach(() => {
-  host = setUpTestHost();
+  host = setUpTestHost(createScriptedDesktop());
   folder = join(host.userData, "dcp-audit-logs");
   vi.setSystemTime("2026-05-02T00:00:00Z");
 });

@@ -5,6 +5,10 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { bundleForNode } from "../../dev/bundle.ts";
 import { sampleManifest } from "../dcp/workspace/testing/sample-plugin.ts";
 import { openLocalCsvRegistry, PICKED_CSV_FOLDER } from "../shared/local-csv-registry.ts";
+import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../platform/testing/scripted-desktop.ts";
 import { installBuiltInCsvPluginInFirstRoot } from "./built-in-plugin.ts";
 import { executeDcpPluginRequest } from "./execution.ts";
 import { executeLocalDcpNode } from "./local-node.ts";
@@ -16,6 +20,7 @@ vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const writeLocalDcpParquet = vi.fn<(result: object) => Promise<number>>(async () => 7);
 let scripts: string;
+let desktop: ScriptedDesktop;
 let host: TestHost;
 
 beforeAll(async () => {
@@ -25,7 +30,8 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(scripts, { recursive: true }));
 beforeEach(async () => {
-  host = setUpTestHost({ sandboxScript: join(scripts, "child.js"), writeLocalDcpParquet });
+  desktop = createScriptedDesktop();
+  host = setUpTestHost(desktop, { sandboxScript: join(scripts, "child.js"), writeLocalDcpParquet });
   await installBuiltInCsvPluginInFirstRoot();
 });
 afterEach(disposeDcpSandboxHost);
@@ -120,7 +126,7 @@ describe("a local node", () => {
 
       const registry = openLocalCsvRegistry({
         userDataFolder: host.userData,
-        secretStorage: host.desktop.secretStorage,
+        secretStorage: desktop.secretStorage,
       });
       const handle = registry.registerPendingLocalCsv({
         storedPath,

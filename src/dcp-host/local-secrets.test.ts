@@ -2,6 +2,10 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../platform/testing/scripted-desktop.ts";
+import {
   getDcpLocalSecretNamesForPlugin,
   hasDcpLocalSecret,
   isDcpSecretHostApproved,
@@ -13,10 +17,12 @@ import {
 } from "./local-secrets.ts";
 import { setUpTestHost, type TestHost } from "./testing/test-host.ts";
 
+let desktop: ScriptedDesktop;
 let host: TestHost;
 let folder: string;
 beforeEach(() => {
-  host = setUpTestHost();
+  desktop = createScriptedDesktop();
+  host = setUpTestHost(desktop);
   folder = join(host.userData, "dcp-local-secrets");
   vi.setSystemTime(1_800_000_000_000);
 });
@@ -95,7 +101,7 @@ it("refuses what is incomplete or not authorised", () => {
 });
 
 it("loses nothing to a keyring that is locked or has another key", () => {
-  const { secretStorage } = host.desktop;
+  const { secretStorage } = desktop;
   const { handle } = store("precious");
   const bytes = readFileSync(join(folder, "secrets.json"));
   secretStorage.isAvailable = false;
@@ -112,6 +118,6 @@ it("loses nothing to a keyring that is locked or has another key", () => {
 it("reads the first version without its approvals, and drops a bad record alone", () => {
   const secret = { ...approve(store("x").handle, "a.test"), value: "x" };
   const text = JSON.stringify({ version: 1, secrets: [null, secret] });
-  writeFileSync(join(folder, "secrets.json"), host.desktop.secretStorage.encrypt(text));
+  writeFileSync(join(folder, "secrets.json"), desktop.secretStorage.encrypt(text));
   expect(listDcpLocalSecrets()).toMatchObject([{ label: "Token", hostApprovals: [] }]);
 });

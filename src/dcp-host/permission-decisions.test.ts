@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
+import { createScriptedDesktop } from "../platform/testing/scripted-desktop.ts";
 import { dcpPermissionDecisionStore as store } from "./permission-decisions.ts";
 import { refusePrompt } from "./prompt-refusal.ts";
 import { setUpTestHost, writeTree } from "./testing/test-host.ts";
@@ -17,7 +18,7 @@ const revoke = () => store.revoke("shop", "1.0.0", key, { actorType: "admin" });
 
 let folder: string;
 beforeEach(() => {
-  folder = join(setUpTestHost().userData, "dcp-permissions");
+  folder = join(setUpTestHost(createScriptedDesktop()).userData, "dcp-permissions");
 });
 
 it("holds one decision for a version, and knows since when it has been granted", () => {

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { sampleManifest, sampleSource } from "../dcp/workspace/testing/sample-plugin.ts";
+import { createScriptedDesktop } from "../platform/testing/scripted-desktop.ts";
 import { buildDcpPlugin } from "./plugin-builder.ts";
 import {
   deleteDraftDcpPlugin,
@@ -23,7 +24,7 @@ const files = {
 
 let host: TestHost;
 beforeEach(() => {
-  host = setUpTestHost();
+  host = setUpTestHost(createScriptedDesktop());
 });
 
 it.each([

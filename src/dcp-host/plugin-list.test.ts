@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { Schema } from "effect";
 import { beforeEach, describe, expect, it } from "vitest";
 import { DcpPluginListSchema } from "../contract/desktop-contract/plugins.ts";
+import { createScriptedDesktop } from "../platform/testing/scripted-desktop.ts";
 import { builtInCsvFileSource } from "./csv-file-connector.ts";
 import { getDcpPluginDefinition } from "./plugin-definition.ts";
 import { listDcpPlugins } from "./plugin-list.ts";
@@ -11,7 +12,7 @@ import { setUpTestHost, type TestHost, writeTree } from "./testing/test-host.ts"
 let host: TestHost;
 let privateFile: string;
 beforeEach(() => {
-  host = setUpTestHost();
+  host = setUpTestHost(createScriptedDesktop());
   writeTree(host.home, { "private/manifest.json": '{ "label": "private" }' });
   privateFile = join(host.home, "private/manifest.json");
 });

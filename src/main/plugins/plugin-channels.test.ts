@@ -1,6 +1,10 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { DesktopInvokeChannels } from "../../contract/desktop-contract/channels.ts";
-import { loggedEvents, setUpTestHost, type TestHost } from "../../dcp-host/testing/test-host.ts";
+import { loggedEvents, setUpTestHost } from "../../dcp-host/testing/test-host.ts";
+import {
+  createScriptedDesktop,
+  type ScriptedDesktop,
+} from "../../platform/testing/scripted-desktop.ts";
 import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
 import { authorizeDcpSecretHostApproval } from "../../warehouse/cloud/secret-approval.ts";
 import { createTestShell } from "../testing/scripted-shell.ts";
@@ -9,22 +13,23 @@ import { registerPermissionChannels } from "./permission-channels.ts";
 
 vi.mock("../../warehouse/cloud/secret-approval.ts");
 
-let host: TestHost;
+let desktop: ScriptedDesktop;
 let page: ScriptedPage;
 beforeEach(async () => {
-  host = setUpTestHost();
-  const shell = createTestShell(host.desktop);
+  desktop = createScriptedDesktop();
+  setUpTestHost(desktop);
+  const shell = createTestShell(desktop);
   registerLocalSecretChannels(shell);
-  registerPermissionChannels(host.desktop.pageChannels);
-  page = await host.desktop.openPage("http://localhost:5173/");
-  shell.mainWindow = host.desktop.windows.all[0];
+  registerPermissionChannels(desktop.pageChannels);
+  page = await desktop.openPage("http://localhost:5173/");
+  shell.mainWindow = desktop.windows.all[0];
 });
 const ask = (name: keyof typeof DesktopInvokeChannels, ...values: unknown[]) =>
   page.bridge.invoke(DesktopInvokeChannels[name], ...values);
 
 describe("a host approval", () => {
   it("is refused to a second window, before its payload is looked at", async () => {
-    page = await host.desktop.openPage("http://localhost:5173/");
+    page = await desktop.openPage("http://localhost:5173/");
     await expect(ask("setDcpSecretHostApproval", 5)).rejects.toThrow(
       "trusted desktop admin surface",
     );
