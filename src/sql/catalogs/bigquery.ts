@@ -47,10 +47,10 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Bit", onPage("bit_functions"), [
     {
       name: "BIT_COUNT",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature: "BIT_COUNT(x) -> INT64",
+      description: "Counts the bits that are set in the value.",
+      example: "SELECT BIT_COUNT(7); -- 3",
+      snippet: "BIT_COUNT($1)$0",
     },
   ]),
   ...functionDocs("Conditional", onPage("conditional_expressions"), conditionalFunctions),
@@ -60,10 +60,10 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Debugging", onPage("debugging_functions"), [
     {
       name: "ERROR",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature: "ERROR(error_message) -> error_type",
+      description: "Ends the query with an error that carries the given message.",
+      example: "SELECT IF(total >= 0, total, ERROR('negative total')) FROM orders",
+      snippet: "ERROR($1)$0",
     },
   ]),
   ...functionDocs("Encryption", onPage("aead_encryption_functions"), encryptionFunctions),
@@ -80,26 +80,31 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Search", onPage("search_functions"), [
     {
       name: "SEARCH",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature:
+        "SEARCH(data_to_search, search_query[, json_scope => scope][, analyzer => name]) -> BOOL",
+      description:
+        "Tells whether a column or row holds all words of a search query, using a search index where there is one.",
+      example: "SELECT SEARCH('Payment failed twice', 'failed'); -- true",
+      snippet: "SEARCH($1, $2)$0",
     },
     {
       name: "VECTOR_SEARCH",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature:
+        "VECTOR_SEARCH(TABLE base_table, column_to_search, TABLE query_table[, top_k => count][, distance_type => type]) -> TABLE",
+      description:
+        "Finds for each row of the query table the rows of the base table with the nearest embeddings and returns them with their distance.",
+      example:
+        "SELECT * FROM VECTOR_SEARCH(TABLE shop.products, 'embedding', TABLE shop.queries, top_k => 5)",
+      snippet: "VECTOR_SEARCH(TABLE $1, '$2', TABLE $3, top_k => $4)$0",
     },
   ]),
   ...functionDocs("Security", onPage("security_functions"), [
     {
       name: "SESSION_USER",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature: "SESSION_USER() -> STRING",
+      description: "Returns the email address or principal of whoever runs the query.",
+      example: "SELECT SESSION_USER()",
+      snippet: "SESSION_USER()$0",
     },
   ]),
   ...functionDocs(
@@ -111,10 +116,11 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Table", onPage("federated_query_functions"), [
     {
       name: "EXTERNAL_QUERY",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature: "EXTERNAL_QUERY(connection_id, external_database_query[, options]) -> TABLE",
+      description:
+        "Runs a query in an external database, in that database's own dialect, and returns its rows.",
+      example: "SELECT * FROM EXTERNAL_QUERY('us.shop', 'SELECT id FROM customers')",
+      snippet: "EXTERNAL_QUERY('$1', '$2')$0",
     },
   ]),
   ...functionDocs("Time", onPage("time_functions"), timeFunctions),
@@ -123,17 +129,17 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Utility", onPage("utility_functions"), [
     {
       name: "GENERATE_UUID",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature: "GENERATE_UUID() -> STRING",
+      description: "Returns a new random UUID as a text of 36 characters.",
+      example: "SELECT GENERATE_UUID()",
+      snippet: "GENERATE_UUID()$0",
     },
     {
       name: "TYPEOF",
-      signature: "",
-      description: "",
-      example: "",
-      snippet: "",
+      signature: "TYPEOF(expression) -> STRING",
+      description: "Returns the name of the data type of an expression.",
+      example: "SELECT TYPEOF(1.5); -- FLOAT64",
+      snippet: "TYPEOF($1)$0",
     },
   ]),
 ];

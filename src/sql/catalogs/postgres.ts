@@ -1,9 +1,99 @@
 /** The reference catalog of PostgreSQL, which also serves every dialect without a catalog of its own. */
 import { functionDocs, keywords, type SqlFunctionDoc, type SqlKeywordEntry } from "./format.ts";
+import { administrationFunctions } from "./postgres/administration.ts";
 import { aggregateFunctions } from "./postgres/aggregate.ts";
+import { arrayFunctions } from "./postgres/array.ts";
+import { binaryStringFunctions } from "./postgres/binary-string.ts";
+import { conditionalFunctions } from "./postgres/conditional.ts";
+import { dateTimeFunctions } from "./postgres/date-time.ts";
+import { formattingFunctions } from "./postgres/formatting.ts";
+import { jsonFunctions } from "./postgres/json.ts";
+import { mathFunctions } from "./postgres/math.ts";
+import { networkFunctions } from "./postgres/network.ts";
+import { rangeFunctions } from "./postgres/range.ts";
+import { stringFunctions } from "./postgres/string.ts";
+import { systemInformationFunctions } from "./postgres/system-information.ts";
+import { textSearchFunctions } from "./postgres/text-search.ts";
+import { windowFunctions } from "./postgres/window.ts";
+import { xmlFunctions } from "./postgres/xml.ts";
 
 export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Aggregate", () => "functions-aggregate", aggregateFunctions),
+  ...functionDocs("Grouping", () => "functions-aggregate", [
+    {
+      name: "GROUPING",
+      signature: "GROUPING(column) -> integer",
+      description:
+        "Returns 1 in a row that totals over the column, as ROLLUP and CUBE add them, and 0 in a row grouped by it.",
+      example:
+        "SELECT region, GROUPING(region), SUM(total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total) GROUP BY ROLLUP (region)",
+      snippet: "GROUPING($1)$0",
+    },
+  ]),
+  ...functionDocs("Window", () => "functions-window", windowFunctions),
+  ...functionDocs("Conditional", () => "functions-conditional", conditionalFunctions),
+  ...functionDocs("Comparison", () => "functions-comparison", [
+    {
+      name: "NUM_NULLS",
+      signature: "NUM_NULLS(value, ...) -> integer",
+      description: "Counts the arguments that are NULL.",
+      example: "SELECT NUM_NULLS(1, NULL, 2)",
+      snippet: "NUM_NULLS($1)$0",
+    },
+    {
+      name: "NUM_NONNULLS",
+      signature: "NUM_NONNULLS(value, ...) -> integer",
+      description: "Counts the arguments that are not NULL.",
+      example: "SELECT NUM_NONNULLS(1, NULL, 2)",
+      snippet: "NUM_NONNULLS($1)$0",
+    },
+  ]),
+  ...functionDocs("Math", () => "functions-math", mathFunctions),
+  ...functionDocs("String", () => "functions-string", stringFunctions),
+  ...functionDocs("Binary String", () => "functions-binarystring", binaryStringFunctions),
+  ...functionDocs("Formatting", () => "functions-formatting", formattingFunctions),
+  ...functionDocs("Date & Time", () => "functions-datetime", dateTimeFunctions),
+  ...functionDocs("Array", () => "functions-array", arrayFunctions),
+  ...functionDocs("Set Returning", () => "functions-srf", [
+    {
+      name: "GENERATE_SERIES",
+      signature: "GENERATE_SERIES(start, stop[, step]) -> setof same as start",
+      description:
+        "Returns a row for each number or timestamp from start up to and including stop.",
+      example: "SELECT GENERATE_SERIES(1, 10, 3)",
+      snippet: "GENERATE_SERIES($1, $2)$0",
+    },
+    {
+      name: "GENERATE_SUBSCRIPTS",
+      signature: "GENERATE_SUBSCRIPTS(array, dimension) -> setof integer",
+      description: "Returns a row for each valid index of one dimension of an array.",
+      example: "SELECT GENERATE_SUBSCRIPTS(ARRAY[3, 1, 2], 1)",
+      snippet: "GENERATE_SUBSCRIPTS($1, $2)$0",
+    },
+  ]),
+  ...functionDocs("JSON", () => "functions-json", jsonFunctions),
+  ...functionDocs("Range", () => "functions-range", rangeFunctions),
+  ...functionDocs("Text Search", () => "functions-textsearch", textSearchFunctions),
+  ...functionDocs("Network", () => "functions-net", networkFunctions),
+  ...functionDocs("UUID", () => "functions-uuid", [
+    {
+      name: "GEN_RANDOM_UUID",
+      signature: "GEN_RANDOM_UUID() -> uuid",
+      description: "Returns a new random UUID of version 4.",
+      example: "SELECT GEN_RANDOM_UUID()",
+      snippet: "GEN_RANDOM_UUID()$0",
+    },
+    {
+      name: "UUIDV7",
+      signature: "UUIDV7() -> uuid",
+      description: "Returns a new UUID of version 7, which sorts by the time of its creation.",
+      example: "SELECT UUIDV7()",
+      snippet: "UUIDV7()$0",
+    },
+  ]),
+  ...functionDocs("XML", () => "functions-xml", xmlFunctions),
+  ...functionDocs("System Information", () => "functions-info", systemInformationFunctions),
+  ...functionDocs("Administration", () => "functions-admin", administrationFunctions),
 ];
 
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`

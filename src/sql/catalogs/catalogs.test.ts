@@ -1,0 +1,159 @@
+import { DuckDBInstance } from "@duckdb/node-api";
+import { PGlite } from "@electric-sql/pglite";
+import { type Dialect, parse } from "@polyglot-sql/sdk";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { errorMessage } from "../../base/error-cause.ts";
+import { getSqlDialectReference } from "./dialect-reference.ts";
+import { aggregateFunctionNameSet, reservedKeywordSet } from "./dialect-words.ts";
+import type { SqlFunctionDoc } from "./format.ts";
+import { systemCatalogForDialect } from "./system/system-catalog.ts";
+
+const TIME_LIMIT_MS = 120_000;
+
+/** StarRocks documents these under one name and calls them by another. */
+const CALLED_AS: Record<string, string> = {
+  COS_SIMILARITY: "COSINE_SIMILARITY",
+  COS_SIMILARITY_NORM: "COSINE_SIMILARITY_NORM",
+  DAY_OF_WEEK_ISO: "DAYOFWEEK_ISO",
+};
+
+describe.each([
+  { dialect: "bigquery", sizes: [365, 31, 111, 111, 17] },
+  { dialect: "duckdb", sizes: [218, 34, 112, 49, 55] },
+  { dialect: "mssql", sizes: [119, 14, 185, 78, 35] },
+  { dialect: "postgres", sizes: [336, 52, 838, 285, 59] },
+  { dialect: "redshift", sizes: [174, 20, 280, 156, 42] },
+  { dialect: "snowflake", sizes: [158, 35, 123, 71, 35] },
+  { dialect: "starrocks", sizes: [428, 48, 157, 157, 22] },
+  { dialect: "trino", sizes: [169, 21, 82, 82, 28] },
+])("the catalog of $dialect", { timeout: TIME_LIMIT_MS }, ({ dialect, sizes }) => {
+  it("has all its functions, aggregates, keywords, reserved words and types", async () => {
+    const reference = await getSqlDialectReference(dialect);
+    expect([
+      reference.functions.length,
+      aggregateFunctionNameSet(reference).size,
+      new Set(reference.keywords.map(({ keyword }) => keyword)).size,
+      reservedKeywordSet(reference).size,
+      new Set(reference.types).size,
+    ]).toEqual(sizes);
+  });
+
+  it("has complete records", async () => {
+    const { functions } = await getSqlDialectReference(dialect);
+    for (const doc of functions) {
+      const called = CALLED_AS[doc.name] ?? doc.name;
+      for (const text of Object.values(doc)) expect(text, doc.name).toMatch(/^\S(.*\S)?$/);
+      expect("category" in doc, doc.name).toBe(dialect !== "starrocks");
+      expect(doc.description, doc.name).toMatch(/^[A-Z].+\.$/);
+      expect(doc.signature.toUpperCase()).toContain(called);
+      if (doc.name !== "CASE") expect(doc.signature).toContain(" -> ");
+      expect(doc.example).toContain(called);
+      expect(doc.snippet.toUpperCase()).toContain(called);
+    }
+  });
+
+  it("has templates whose tab stops count up from 1 and end behind the call", async () => {
+    const { functions } = await getSqlDialectReference(dialect);
+    for (const { snippet } of functions) {
+      const stops = [...snippet.matchAll(/\$\{?(\d+)/g)].map(([, number]) => Number(number));
+      expect(
+        stops.toSorted((a, b) => a - b),
+        snippet,
+      ).toEqual([...stops.keys()]);
+      expect(snippet).toMatch(/\$0$/);
+      expect(snippet.split("(").length, snippet).toBe(snippet.split(")").length);
+    }
+  });
+});
+
+describe("examples of engines that cannot run here", () => {
+  it.each([
+    { dialect: "bigquery", beyondTheParser: [] },
+    { dialect: "mssql", beyondTheParser: ["PARSE", "TRY_PARSE"] },
+    { dialect: "redshift", beyondTheParser: [] },
+    { dialect: "snowflake", beyondTheParser: [] },
+    { dialect: "starrocks", beyondTheParser: [] },
+    { dialect: "trino", beyondTheParser: [] },
+  ])("parse as $dialect", { timeout: TIME_LIMIT_MS }, async ({ dialect, beyondTheParser }) => {
+    const failures = await failuresOf(dialect, ({ example }) => {
+      const { success, error } = parse(example, dialect as Dialect);
+      if (!success) throw new Error(error);
+    });
+    expect(Object.keys(failures), JSON.stringify(failures)).toEqual(beyondTheParser);
+  });
+});
+
+describe("a real DuckDB", { timeout: TIME_LIMIT_MS }, () => {
+  it("runs the examples, but for two former names and the files that are not here", async () => {
+    const instance = await DuckDBInstance.create();
+    const database = await instance.connect();
+    const failures = await failuresOf("duckdb", ({ example }) => database.run(example));
+    database.closeSync();
+    instance.closeSync();
+
+    const noFiles: unknown = expect.stringContaining("No files found");
+    const unknownName: unknown = expect.stringContaining("does not exist");
+    expect(failures).toEqual({
+      LIST_AGG: unknownName,
+      LIST_PUSH_BACK: unknownName,
+      READ_CSV: noFiles,
+      READ_CSV_AUTO: noFiles,
+      READ_JSON: noFiles,
+      READ_JSON_AUTO: noFiles,
+      READ_PARQUET: noFiles,
+    });
+  });
+});
+
+describe("a real PostgreSQL", { timeout: TIME_LIMIT_MS }, () => {
+  let server: PGlite;
+  beforeAll(async () => {
+    server = await PGlite.create();
+  }, TIME_LIMIT_MS);
+  afterAll(() => server.close());
+
+  it("runs every example", async () => {
+    expect(await failuresOf("postgres", ({ example }) => server.query(example))).toEqual({});
+  });
+
+  it("knows the same aggregates", async () => {
+    // Kind 'h' is RANK and its like in their WITHIN GROUP form; the catalog has them as windows.
+    const { rows } = await server.query<{ name: string }>(`
+      SELECT upper(p.proname) AS name FROM pg_proc p JOIN pg_aggregate a ON a.aggfnoid = p.oid
+      WHERE a.aggkind <> 'h'`);
+    const mereSyntax = ["JSON_ARRAYAGG", "JSON_OBJECTAGG"];
+    expect(aggregateFunctionNameSet(await getSqlDialectReference("postgres"))).toEqual(
+      new Set([...rows.map(({ name }) => name), ...mereSyntax]),
+    );
+  });
+
+  it("has every column of the system views, with its type", async () => {
+    for (const [view, { columnSchema }] of systemCatalogForDialect("postgres")) {
+      const { rows } = await server.query<{ name: string; type: string }>(
+        `SELECT attname AS name, format_type(atttypid, NULL) AS type FROM pg_attribute
+        WHERE attrelid = $1::text::regclass AND attnum > 0`,
+        [view],
+      );
+      const real = rows.map(({ name, type }) => `${name} ${shortTypeName(type)}`);
+      expect(real, view).toEqual(
+        expect.arrayContaining(columnSchema.map(({ name, type }) => `${name} ${type}`)),
+      );
+    }
+  });
+});
+
+/** The error of each function whose check throws, by name. */
+async function failuresOf(dialect: string, check: (doc: SqlFunctionDoc) => unknown) {
+  const failures: Record<string, string> = {};
+  for (const doc of (await getSqlDialectReference(dialect)).functions) {
+    try {
+      await check(doc);
+    } catch (error) {
+      failures[doc.name] = errorMessage(error);
+    }
+  }
+  return failures;
+}
+
+const shortTypeName = (type: string) =>
+  type.replace("timestamp with time zone", "timestamptz").replace(/^information_schema\.|"/g, "");

@@ -1,0 +1,50 @@
+import { afterEach, describe, expect, it, vi } from "vitest";
+
+/** The modules as a new process finds them, with nothing loaded. */
+async function freshModules() {
+  vi.resetModules();
+  return { ...(await import("./dialect-reference.ts")), ...(await import("./dialect-words.ts")) };
+}
+
+afterEach(() => {
+  vi.doUnmock("./trino.ts");
+});
+
+describe("loading a catalog", { timeout: 60_000 }, () => {
+  it("reads nothing before the first question, and then that catalog once for all", async () => {
+    const read = vi.fn(() => ({ FUNCTIONDOCS: [], KEYWORDS: [], TYPES: [] }));
+    vi.doMock("./trino.ts", read);
+    const { getSqlDialectReference, cachedSqlDialectReference } = await freshModules();
+    await getSqlDialectReference("mssql");
+    expect(read).not.toHaveBeenCalled();
+    expect(cachedSqlDialectReference("trino")).toBeUndefined();
+
+    const [first, second] = await Promise.all(["trino", "trino"].map(getSqlDialectReference));
+    expect(second).toBe(first);
+    expect(cachedSqlDialectReference("trino")).toBe(first);
+    expect(read).toHaveBeenCalledOnce();
+  });
+
+  it("goes on without a catalog that failed, and tries again at the next request", async () => {
+    vi.doMock("./trino.ts", () => Promise.reject(new Error("unreadable")));
+    const sql = await freshModules();
+    await expect(sql.getSqlDialectReference("trino")).rejects.toThrow();
+    expect(sql.isReservedKeyword("select", "trino")).toBe(false);
+    expect(sql.isAggregateName("sum", sql.aggregateNamesForDialect("trino"))).toBe(true);
+    expect(sql.isAggregateName("map_agg", sql.aggregateNamesForDialect("trino"))).toBe(false);
+
+    vi.doUnmock("./trino.ts");
+    await sql.getSqlDialectReference("trino");
+    expect(sql.isReservedKeyword("select", "trino")).toBe(true);
+    expect(sql.isAggregateName("map_agg", sql.aggregateNamesForDialect("trino"))).toBe(true);
+  });
+
+  it("judges every dialect without a catalog of its own as PostgreSQL", async () => {
+    const { getSqlDialectReference } = await freshModules();
+    const postgres = await getSqlDialectReference("postgres");
+    expect(postgres.dialectLabel).toBe("PostgreSQL");
+    for (const dialect of ["databricks", "local", "BigQuery", "constructor", "", undefined]) {
+      expect(await getSqlDialectReference(dialect), dialect).toBe(postgres);
+    }
+  });
+});

@@ -1,0 +1,102 @@
+/** The window functions of PostgreSQL. */
+import type { FunctionEntry } from "../format.ts";
+
+export const windowFunctions: readonly FunctionEntry[] = [
+  {
+    name: "ROW_NUMBER",
+    signature: "ROW_NUMBER() OVER ([PARTITION BY ...] ORDER BY ...) -> bigint",
+    description: "Numbers the rows of the partition from 1 in the window's order.",
+    example:
+      "SELECT ROW_NUMBER() OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "ROW_NUMBER() OVER (${1:PARTITION BY $2 }ORDER BY $3)$0",
+  },
+  {
+    name: "RANK",
+    signature: "RANK() OVER ([PARTITION BY ...] ORDER BY ...) -> bigint",
+    description:
+      "Returns the row's rank from 1, where equal rows share a rank and leave a gap behind them.",
+    example:
+      "SELECT RANK() OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "RANK() OVER (${1:PARTITION BY $2 }ORDER BY $3)$0",
+  },
+  {
+    name: "DENSE_RANK",
+    signature: "DENSE_RANK() OVER ([PARTITION BY ...] ORDER BY ...) -> bigint",
+    description: "Returns the row's rank from 1, where equal rows share a rank and leave no gap.",
+    example:
+      "SELECT DENSE_RANK() OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "DENSE_RANK() OVER (${1:PARTITION BY $2 }ORDER BY $3)$0",
+  },
+  {
+    name: "PERCENT_RANK",
+    signature: "PERCENT_RANK() OVER ([PARTITION BY ...] ORDER BY ...) -> double precision",
+    description: "Returns the row's relative rank from 0 to 1, which is (rank - 1) / (rows - 1).",
+    example:
+      "SELECT PERCENT_RANK() OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "PERCENT_RANK() OVER (${1:PARTITION BY $2 }ORDER BY $3)$0",
+  },
+  {
+    name: "CUME_DIST",
+    signature: "CUME_DIST() OVER ([PARTITION BY ...] ORDER BY ...) -> double precision",
+    description:
+      "Returns the share of the partition's rows that sort before the current row or equal to it.",
+    example:
+      "SELECT CUME_DIST() OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "CUME_DIST() OVER (${1:PARTITION BY $2 }ORDER BY $3)$0",
+  },
+  {
+    name: "NTILE",
+    signature: "NTILE(num_buckets) OVER ([PARTITION BY ...] ORDER BY ...) -> integer",
+    description:
+      "Deals the ordered rows into buckets of nearly equal size and returns the row's bucket, counted from 1.",
+    example:
+      "SELECT NTILE(4) OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "NTILE($1) OVER (${2:PARTITION BY $3 }ORDER BY $4)$0",
+  },
+  {
+    name: "LAG",
+    signature:
+      "LAG(expr[, offset[, default]]) OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+    description:
+      "Returns the value from offset rows before the current one (1 unless given), or else the default or NULL.",
+    example:
+      "SELECT LAG(total, 1) OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "LAG($1, $2) OVER (${3:PARTITION BY $4 }ORDER BY $5)$0",
+  },
+  {
+    name: "LEAD",
+    signature:
+      "LEAD(expr[, offset[, default]]) OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+    description:
+      "Returns the value from offset rows after the current one (1 unless given), or else the default or NULL.",
+    example:
+      "SELECT LEAD(total, 1) OVER (ORDER BY total) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "LEAD($1, $2) OVER (${3:PARTITION BY $4 }ORDER BY $5)$0",
+  },
+  {
+    name: "FIRST_VALUE",
+    signature: "FIRST_VALUE(expr) OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+    description: "Returns the value from the first row of the window frame.",
+    example:
+      "SELECT FIRST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "FIRST_VALUE($1) OVER (${2:PARTITION BY $3 }ORDER BY $4)$0",
+  },
+  {
+    name: "LAST_VALUE",
+    signature: "LAST_VALUE(expr) OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+    description: "Returns the value from the last row of the window frame.",
+    example:
+      "SELECT LAST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet:
+      "LAST_VALUE($1) OVER (${2:PARTITION BY $3 }ORDER BY $4 ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING)$0",
+  },
+  {
+    name: "NTH_VALUE",
+    signature: "NTH_VALUE(expr, n) OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+    description:
+      "Returns the value from row n of the window frame, counted from 1, or NULL when there are fewer rows.",
+    example:
+      "SELECT NTH_VALUE(region, 2) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
+    snippet: "NTH_VALUE($1, $2) OVER (${3:PARTITION BY $4 }ORDER BY $5)$0",
+  },
+];
