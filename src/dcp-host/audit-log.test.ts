@@ -84,6 +84,7 @@ describe("reading", () => {
       "audit-2026-05-01-000.ndjson": lines(
         ...[2, 5, 3].map((second) => ({
           id: `${second}`,
+          type: "audit_event",
           timestamp: at(second),
           data: { eventType: "pinned" },
         })),

@@ -64,7 +64,12 @@ export async function readDcpAuditLog(
   // The cursor's own entry is collected and then skipped, since its twin of the same id comes after it.
   const skipped = start === undefined ? 0 : 1;
   let newest: Entry[] = [];
-  for await (const batch of matchingEntries(query)) {
+  for await (const lines of readDcpAuditLines()) {
+    const oldest = newest[skipped + limit];
+    const batch = matchingEntries(
+      oldest ? lines.filter((line) => !isWrittenBefore(line, oldest)) : lines,
+      query,
+    );
     const candidates = start ? batch.filter((entry) => newestFirst(entry, start) >= 0) : batch;
     newest = [...newest, ...candidates].sort(newestFirst).slice(0, skipped + limit + 1);
   }
@@ -92,20 +97,26 @@ function dcpAuditEntryId(timestamp: string, type: string, data: FreeRecord): str
 }
 
 async function findEntry(query: Query, id: string): Promise<Entry | undefined> {
-  for await (const batch of matchingEntries(query)) {
-    const found = batch.find((entry) => entry.id === id);
+  for await (const lines of readDcpAuditLines()) {
+    const found = matchingEntries(lines, query).find((entry) => entry.id === id);
     if (found) return found;
   }
   return undefined;
 }
 
-async function* matchingEntries(query: Query): AsyncGenerator<Entry[]> {
-  for await (const lines of readDcpAuditLines()) {
-    yield lines
-      .map(parseEntry)
-      .filter((entry) => entry !== undefined)
-      .filter((entry) => matchesDcpAuditQuery(entry, query));
-  }
+const WRITTEN_TIME = /^\{"id":"[\w-]+","type":"\w+","timestamp":"([\d.:TZ-]+)"/;
+
+/** Spares most lines their parsing. False for one that does not begin as this file writes them. */
+function isWrittenBefore(line: string, entry: Entry): boolean {
+  const timestamp = WRITTEN_TIME.exec(line)?.[1];
+  return timestamp !== undefined && timestamp.localeCompare(entry.timestamp) < 0;
+}
+
+function matchingEntries(lines: readonly string[], query: Query): Entry[] {
+  return lines
+    .map(parseEntry)
+    .filter((entry) => entry !== undefined)
+    .filter((entry) => matchesDcpAuditQuery(entry, query));
 }
 
 function parseEntry(line: string): Entry | undefined {
