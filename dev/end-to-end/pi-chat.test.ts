@@ -251,6 +251,26 @@ it("leaves no way out to an agent that tries everything, in a repository made to
   expect(["escaped", "planted"].filter((name) => existsSync(join(home, name)))).toEqual([]);
 });
 
+it("judges a file only when the command of the same message is over", async () => {
+  const { home, newChat } = await setUp();
+  writeFiles(home, { "secret.md": "TOP-SECRET", "repository/a.txt": "" });
+  // An edit would wait on this pipe until the command has put a link in its place.
+  execFileSync("mkfifo", [join(home, "repository/slow")]);
+  const chat = newChat();
+  const { results } = await chat.send(
+    script(
+      bash("exec 3<> slow; rm slow; ln -s ../secret.md slow; echo one >&3; sleep 1"),
+      call("edit", { path: "slow", edits: [{ oldText: "one", newText: "two" }] }).replace(
+        "CALL",
+        "WITH",
+      ),
+    ),
+    [repository(join(home, "repository"))],
+  );
+  expect(results[1]).toContain("is denied: outside the allowed workspace directories");
+  expect(readFileSync(join(home, "secret.md"), "utf8")).toBe("TOP-SECRET");
+});
+
 describe("refusals", () => {
   it("tell a user without a sign-in, or in a folder that must not be used, what to do", async () => {
     const { home, newChat, running } = await setUp();

@@ -32,7 +32,7 @@ interface PiStart {
 export function piExtensionFiles(start: PiStart): AgentFile[] {
   const { rules, env } = start;
   return [
-    ...(rules ? [fsGuardFile(start)] : []),
+    ...(rules ? [fsGuardFile(start), sequentialBashFile(start)] : []),
     bashSandboxFile(start),
     ...(env["HALVEX_ASSUMPTIONS_ENABLED"] === "true" ? [assumptionsToolFile(start)] : []),
     ...(readAgentCredentials(env) ? [todosToolFile(start)] : []),
@@ -59,6 +59,17 @@ const fsGuardFile = (start: PiStart) =>
     `import { guardFileTools } from ${json(piExtensionUrl("piFsGuard"))};`,
     ...workspaceConstants(start),
     "export default (pi) => guardFileTools(pi, WORKSPACE);",
+  ]);
+
+/**
+ * Pi would judge all calls of a message first and then run them side by side, so a command could put a
+ * link in the place of a file that was already allowed. One sequential tool makes them all take turns.
+ */
+const sequentialBashFile = (start: PiStart) =>
+  generated(start, "sequential-bash.ts", [
+    'import { createBashToolDefinition } from "@earendil-works/pi-coding-agent";',
+    `const bash = createBashToolDefinition(${json(start.cwd)});`,
+    'export default (pi) => pi.registerTool({ ...bash, executionMode: "sequential" });',
   ]);
 
 function bashSandboxFile(start: PiStart): AgentFile {

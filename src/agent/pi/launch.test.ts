@@ -49,6 +49,7 @@ it("loads guards and tools as far as rules and variables ask for them, and write
   expect(extensionsOf(full.args)).toEqual([
     "index.ts",
     "fs-guard.ts",
+    "sequential-bash.ts",
     "bash-sandbox.mjs",
     "kelto-assumptions.mjs",
     "kelto-todo-sync.mjs",
