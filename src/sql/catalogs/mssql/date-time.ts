@@ -50,7 +50,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "DATEADD",
-    signature: "DATEADD(datepart, number, date) -> same as date",
+    signature: "DATEADD(datepart, number, expression) -> same as expression",
     description:
       "Adds a number of units such as days or months to a date or time; a negative number goes back.",
     example: "SELECT DATEADD(day, 7, '2024-03-15')",
@@ -121,7 +121,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "DATETRUNC",
-    signature: "DATETRUNC(datepart, date) -> same as date",
+    signature: "DATETRUNC(datepart, expression) -> same as expression",
     description:
       "Returns the start of the unit, such as the day or the month, in which a time lies.",
     example: "SELECT DATETRUNC(month, GETDATE())",

@@ -241,7 +241,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "PERCENTILE_CONT",
-    signature: "PERCENTILE_CONT(expr, percentile) -> DOUBLE",
+    signature: "PERCENTILE_CONT(expr, percentile) -> ANY",
     description:
       "Returns the value at a fraction from 0 to 1 of the sorted group, interpolating between neighbors.",
     example: "SELECT PERCENTILE_CONT(total, 0.5) FROM orders;",
@@ -304,7 +304,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "STRING_AGG",
-    signature: "STRING_AGG(expr[, delimiter]) -> VARCHAR",
+    signature: "STRING_AGG([DISTINCT] expr, delimiter) -> VARCHAR",
     description:
       "Joins the texts of a group into one, with the separator between them and without NULLs.",
     example: "SELECT STRING_AGG(region, ', ') FROM orders;",

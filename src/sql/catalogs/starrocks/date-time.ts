@@ -207,7 +207,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
     name: "HOUR",
     signature: "HOUR(timestamp) -> INT",
     description: "Returns the hour of a time value, from 0 to 23.",
-    example: "SELECT HOUR(TIMESTAMP '2024-03-15 10:30:45'); -- 10",
+    example: "SELECT HOUR('2024-03-15 10:30:45'); -- 10",
     snippet: "HOUR($1)$0",
   },
   {
@@ -277,7 +277,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
     name: "MINUTE",
     signature: "MINUTE(timestamp) -> INT",
     description: "Returns the minute of a time value, from 0 to 59.",
-    example: "SELECT MINUTE(TIMESTAMP '2024-03-15 10:30:45'); -- 30",
+    example: "SELECT MINUTE('2024-03-15 10:30:45'); -- 30",
     snippet: "MINUTE($1)$0",
   },
   {
@@ -375,7 +375,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
     name: "SECOND",
     signature: "SECOND(timestamp) -> INT",
     description: "Returns the second of a time value, from 0 to 59.",
-    example: "SELECT SECOND(TIMESTAMP '2024-03-15 10:30:45'); -- 45",
+    example: "SELECT SECOND('2024-03-15 10:30:45'); -- 45",
     snippet: "SECOND($1)$0",
   },
   {

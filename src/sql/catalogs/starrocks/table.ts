@@ -29,7 +29,7 @@ export const tableFunctions: readonly FunctionEntry[] = [
     name: "UNNEST_BITMAP",
     signature: "UNNEST_BITMAP(bitmap) -> TABLE",
     description: "In a lateral join, returns a row for each value of a bitmap.",
-    example: "SELECT id FROM daily_visits, UNNEST_BITMAP(visitors) AS t(id);",
+    example: "SELECT visitor FROM daily_visits, UNNEST_BITMAP(visitors) AS t(visitor);",
     snippet: "UNNEST_BITMAP($1)$0",
     docPath: "bitmap-functions/unnest_bitmap",
   },

@@ -209,7 +209,7 @@ export const redshiftSystemCatalog: SystemCatalogTable = {
     ["xid", "BIGINT", "ID of the transaction."],
     ["event", "CHAR(256)", "What was noticed."],
     ["solution", "CHAR(256)", "What to do about it."],
-    ["event_time", "TIMESTAMP", "Time of the alert, in UTC."],
+    ["event_time", "TIMESTAMP", "When the query began, in UTC."],
   ]),
   svv_external_tables: view("The tables of external schemas.", [
     ["schemaname", "TEXT", "Name of the schema."],

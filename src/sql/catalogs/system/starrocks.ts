@@ -121,7 +121,7 @@ export const starrocksSystemCatalog: SystemCatalogTable = {
     ["ROW_FORMAT", "VARCHAR", "MySQL's row format; not used."],
     ["TABLE_ROWS", "BIGINT", "Number of rows."],
     ["AVG_ROW_LENGTH", "BIGINT", "Average size of a row in bytes."],
-    ["DATA_LENGTH", "BIGINT", "Size of the data in bytes."],
+    ["DATA_LENGTH", "BIGINT", "Size of the data in bytes, over all its copies."],
     ["MAX_DATA_LENGTH", "BIGINT", "MySQL's limit on the data file; not used."],
     ["INDEX_LENGTH", "BIGINT", "MySQL's size of the indexes; not used."],
     ["DATA_FREE", "BIGINT", "MySQL's count of unused bytes; not used."],

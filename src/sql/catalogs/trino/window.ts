@@ -49,7 +49,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "LAG",
-    signature: "LAG(x[, offset[, default]]) OVER (...) -> [same as input]",
+    signature: "LAG(x[, offset[, default_value]]) OVER (...) -> [same as input]",
     description:
       "Returns the value from offset rows before the current one (1 unless given), or else the default or NULL.",
     example: "SELECT LAG(total, 1) OVER (ORDER BY total) FROM orders",
@@ -57,7 +57,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "LEAD",
-    signature: "LEAD(x[, offset[, default]]) OVER (...) -> [same as input]",
+    signature: "LEAD(x[, offset[, default_value]]) OVER (...) -> [same as input]",
     description:
       "Returns the value from offset rows after the current one (1 unless given), or else the default or NULL.",
     example: "SELECT LEAD(total, 1) OVER (ORDER BY total) FROM orders",
