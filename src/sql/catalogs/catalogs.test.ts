@@ -38,31 +38,24 @@ describe.each([
     ]).toEqual(sizes);
   });
 
-  it("has complete records", async () => {
-    const { functions } = await getSqlDialectReference(dialect);
-    for (const doc of functions) {
+  it("has complete records, each with a call of its function and a sound template", async () => {
+    const failures = await failuresOf(dialect, (doc) => {
       const called = CALLED_AS[doc.name] ?? doc.name;
-      for (const text of Object.values(doc)) expect(text, doc.name).toMatch(/^\S(.*\S)?$/);
-      expect("category" in doc, doc.name).toBe(dialect !== "starrocks");
-      expect(doc.description, doc.name).toMatch(/^[A-Z].+\.$/);
+      for (const text of Object.values(doc)) expect(text).toMatch(/^\S(.*\S)?$/);
+      expect("category" in doc).toBe(dialect !== "starrocks");
+      expect(doc.description).toMatch(/^[A-Z].+\.$/);
       expect(doc.signature.toUpperCase()).toContain(called);
-      if (doc.name !== "CASE") expect(doc.signature).toContain(" -> ");
+      expect(doc.signature).toMatch(/ -> |^CASE /);
       expect(doc.example).toContain(called);
-      expect(doc.snippet.toUpperCase()).toContain(called);
-    }
-  });
 
-  it("has templates whose tab stops count up from 1 and end behind the call", async () => {
-    const { functions } = await getSqlDialectReference(dialect);
-    for (const { snippet } of functions) {
+      const { snippet } = doc;
       const stops = [...snippet.matchAll(/\$\{?(\d+)/g)].map(([, number]) => Number(number));
-      expect(
-        stops.toSorted((a, b) => a - b),
-        snippet,
-      ).toEqual([...stops.keys()]);
+      expect(stops.toSorted((a, b) => a - b)).toEqual([...stops.keys()]);
+      expect(snippet.toUpperCase()).toContain(called);
       expect(snippet).toMatch(/\$0$/);
-      expect(snippet.split("(").length, snippet).toBe(snippet.split(")").length);
-    }
+      expect(snippet.split("(")).toHaveLength(snippet.split(")").length);
+    });
+    expect(failures).toEqual({});
   });
 });
 
@@ -79,7 +72,7 @@ describe("examples of engines that cannot run here", () => {
       const { success, error } = parse(example, dialect as Dialect);
       if (!success) throw new Error(error);
     });
-    expect(Object.keys(failures), JSON.stringify(failures)).toEqual(beyondTheParser);
+    expect(Object.keys(failures)).toEqual(beyondTheParser);
   });
 });
 
@@ -134,9 +127,9 @@ describe("a real PostgreSQL", { timeout: TIME_LIMIT_MS }, () => {
         WHERE attrelid = $1::text::regclass AND attnum > 0`,
         [view],
       );
-      const real = rows.map(({ name, type }) => `${name} ${shortTypeName(type)}`);
-      expect(real, view).toEqual(
-        expect.arrayContaining(columnSchema.map(({ name, type }) => `${name} ${type}`)),
+      const real = rows.map(({ name, type }) => `${view}.${name} ${shortTypeName(type)}`);
+      expect(real).toEqual(
+        expect.arrayContaining(columnSchema.map(({ name, type }) => `${view}.${name} ${type}`)),
       );
     }
   });

@@ -12,7 +12,7 @@ afterEach(() => {
 
 describe("loading a catalog", { timeout: 60_000 }, () => {
   it("reads nothing before the first question, and then that catalog once for all", async () => {
-    const read = vi.fn(() => ({ FUNCTIONDOCS: [], KEYWORDS: [], TYPES: [] }));
+    const read = vi.fn<() => object>(() => ({ FUNCTIONDOCS: [], KEYWORDS: [], TYPES: [] }));
     vi.doMock("./trino.ts", read);
     const { getSqlDialectReference, cachedSqlDialectReference } = await freshModules();
     await getSqlDialectReference("mssql");
@@ -28,7 +28,7 @@ describe("loading a catalog", { timeout: 60_000 }, () => {
   it("goes on without a catalog that failed, and tries again at the next request", async () => {
     vi.doMock("./trino.ts", () => Promise.reject(new Error("unreadable")));
     const sql = await freshModules();
-    await expect(sql.getSqlDialectReference("trino")).rejects.toThrow();
+    await expect(sql.getSqlDialectReference("trino")).rejects.toBeInstanceOf(Error);
     expect(sql.isReservedKeyword("select", "trino")).toBe(false);
     expect(sql.isAggregateName("sum", sql.aggregateNamesForDialect("trino"))).toBe(true);
     expect(sql.isAggregateName("map_agg", sql.aggregateNamesForDialect("trino"))).toBe(false);
@@ -44,7 +44,7 @@ describe("loading a catalog", { timeout: 60_000 }, () => {
     const postgres = await getSqlDialectReference("postgres");
     expect(postgres.dialectLabel).toBe("PostgreSQL");
     for (const dialect of ["databricks", "local", "BigQuery", "constructor", "", undefined]) {
-      expect(await getSqlDialectReference(dialect), dialect).toBe(postgres);
+      expect(await getSqlDialectReference(dialect)).toBe(postgres);
     }
   });
 });

@@ -20,10 +20,8 @@ const onPage =
   (page: string) =>
   ({ signature }: FunctionEntry) => {
     const call = signature.replace(/( OVER| ->).*/, "").toLowerCase();
-    return `${page}#${call
-      .replace(/[^\w -]/g, "")
-      .trim()
-      .replaceAll(" ", "-")}`;
+    const words = call.replace(/[^\w -]/g, "").trim();
+    return `${page}#${words.replaceAll(" ", "-")}`;
   };
 
 export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [

@@ -5,7 +5,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "ANY_VALUE",
     signature: "ANY_VALUE(expr) [OVER over_clause] -> ANY",
-    description: "Returns the value of one row of the group, without a promise which.",
+    description: "Returns the value from an arbitrary row of the group.",
     example: "SELECT ANY_VALUE(region) FROM orders",
     snippet: "ANY_VALUE($1)$0",
   },

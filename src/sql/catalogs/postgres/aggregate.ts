@@ -5,7 +5,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "ANY_VALUE",
     signature: "ANY_VALUE(expr) -> same as input",
-    description: "Returns the value of one row of the group, without a promise which.",
+    description: "Returns the value from an arbitrary row of the group.",
     example:
       "SELECT ANY_VALUE(region) FROM (VALUES (1, 'north', 10), (2, 'north', 20), (3, 'south', 60)) AS orders(id, region, total)",
     snippet: "ANY_VALUE($1)$0",

@@ -215,8 +215,10 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "REGEXP_REPLACE",
-    signature: "REGEXP_REPLACE(string, 'pattern', 'replacement') -> VARCHAR",
-    description: "Replaces every match of a regular expression in a text.",
+    signature:
+      "REGEXP_REPLACE(string, 'pattern' [, 'replacement' [, position [, 'parameters']]]) -> VARCHAR",
+    description:
+      "Replaces every match of a regular expression in a text, or without a replacement removes it.",
     example: "SELECT REGEXP_REPLACE('a1b22', '[0-9]+', '_'); -- a_b_",
     snippet: "REGEXP_REPLACE($1, '$2', '$3')$0",
     docPath: "REGEXP_REPLACE",

@@ -179,7 +179,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
     name: "TO_DATE",
     signature: "TO_DATE(expr [, format]) -> DATE",
     description:
-      "Reads a date from a text, after a format if one is given. A text that is no date is an error.",
+      "Reads a date from a text, after a format if one is given, or takes it from a timestamp. A text that is no date is an error.",
     example: "SELECT TO_DATE('15.03.2024', 'DD.MM.YYYY')",
     snippet: "TO_DATE($1, '$2')$0",
   },

@@ -22,8 +22,8 @@ describe("systemCatalogForDialect", () => {
     const entries = [...systemCatalogForDialect(dialect).values()];
     const dimensions = entries.flatMap((entry) => Object.values(entry.dimensions ?? {}));
     expect([entries.length, dimensions.length]).toEqual([views, columns]);
-    for (const { name, description } of [...entries, ...dimensions]) {
-      expect(description, name).toMatch(/^\S.+\.$/);
+    for (const { description } of [...entries, ...dimensions]) {
+      expect(description).toMatch(/^\S.+\.$/);
     }
   });
 
