@@ -45,6 +45,11 @@ module.exports = {
       { path: "^(src/shared/sync|node_modules/@rocicorp)/", dependencyTypesNot: ["type-only"] },
     ),
     rule(
+      "the-application-loads-no-first-party-connector",
+      { path: "^src/", pathNot: "^src/dcp/connectors/" },
+      { path: "^src/dcp/connectors/" },
+    ),
+    rule(
       "the-product-needs-no-dev-files",
       { path: "^src/", pathNot: "\\.test\\.ts$" },
       { path: "^dev/" },

@@ -1,0 +1,47 @@
+/** The registry of the first-party connectors, for a host that runs them. The application is none. */
+import { Context, Effect, Layer } from "effect";
+import { Amplitude } from "./amplitude/connector.ts";
+import { Confluence } from "./confluence/connector.ts";
+import { Fireflies } from "./fireflies/connector.ts";
+import type { FirstPartyConnector } from "./frame/connector.ts";
+import { GoogleAnalytics } from "./google-analytics/connector.ts";
+import { GoogleSheets } from "./google-sheets/connector.ts";
+import { Granola } from "./granola/connector.ts";
+import { HubSpot } from "./hubspot/connector.ts";
+import { Kalshi } from "./kalshi/connector.ts";
+import { Notion } from "./notion/connector.ts";
+import { Sentry } from "./sentry/connector.ts";
+import { Stripe } from "./stripe/connector.ts";
+import { ZohoDesk } from "./zoho-desk/connector.ts";
+
+const SERVICES = [
+  Amplitude,
+  Confluence,
+  Fireflies,
+  GoogleAnalytics,
+  GoogleSheets,
+  Granola,
+  HubSpot,
+  Kalshi,
+  Notion,
+  Sentry,
+  Stripe,
+  ZohoDesk,
+] as const;
+
+export class DcpBuiltInConnectors extends Context.Tag("dcp/DcpBuiltInConnectors")<
+  DcpBuiltInConnectors,
+  {
+    readonly all: readonly FirstPartyConnector[];
+    readonly byId: ReadonlyMap<string, FirstPartyConnector>;
+    readonly table: Readonly<Record<string, FirstPartyConnector>>;
+  }
+>() {
+  static readonly layer = Layer.effect(
+    this,
+    Effect.map(Effect.all(SERVICES), (all) => {
+      const byId = new Map(all.map((connector) => [connector.manifest.connectorId, connector]));
+      return { all, byId, table: Object.fromEntries(byId) };
+    }),
+  ).pipe(Layer.provide([SERVICES[0].layer, ...SERVICES.slice(1).map(({ layer }) => layer)]));
+}

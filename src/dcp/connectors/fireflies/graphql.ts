@@ -1,0 +1,113 @@
+/** Fireflies' GraphQL endpoint. A query selects exactly the fields of the record that its answer is decoded with. */
+import { Data, Effect, Schema, type SchemaAST } from "effect";
+import { stringOrNull } from "../../../base/untyped-values.ts";
+import { FreeRecord } from "../../contract/fields.ts";
+import { valueAt } from "../frame/columns.ts";
+import type { FirstPartyContext } from "../frame/connector.ts";
+import { decodeAnswer, maybe, vendorFetch, withoutSecrets } from "../frame/requests.ts";
+import { isoTimestamp } from "../frame/time.ts";
+
+export class FirefliesError extends Data.TaggedError("FirefliesError")<{
+  readonly message: string;
+  readonly cause?: unknown;
+}> {}
+
+const ENDPOINT = "https://api.fireflies.ai/graphql";
+
+/** A query for one list. */
+export interface ListQuery<Item> {
+  readonly text: string;
+  readonly rootField: string;
+  readonly item: Schema.Schema<Item>;
+}
+
+export function transcriptsQuery<Item>(
+  operation: string,
+  item: Schema.Schema<Item>,
+): ListQuery<Item> {
+  const variables =
+    "$fromDate: DateTime, $toDate: DateTime, $limit: Int, $skip: Int, $userId: String, $mine: Boolean, $organizers: [String!], $participants: [String!], $channelId: String";
+  const filters =
+    "fromDate: $fromDate, toDate: $toDate, limit: $limit, skip: $skip, user_id: $userId, mine: $mine, organizers: $organizers, participants: $participants, channel_id: $channelId";
+  const text = `query ${operation}(${variables}) { transcripts(${filters})${selectionOf(item.ast)} }`;
+  return { text, rootField: "transcripts", item };
+}
+
+export function usersQuery<Item>(item: Schema.Schema<Item>): ListQuery<Item> {
+  return {
+    text: `query FirefliesUsers { users${selectionOf(item.ast)} }`,
+    rootField: "users",
+    item,
+  };
+}
+
+const GraphqlError = Schema.Struct({
+  message: Schema.String,
+  code: maybe(Schema.NullOr(Schema.String)),
+  extensions: maybe(Schema.NullOr(FreeRecord)),
+});
+
+/** An error fails the request even when data came with it. */
+export const fetchList = Effect.fn("Fireflies.fetchGraphql")(function* <Item>(
+  context: FirstPartyContext,
+  apiKey: string,
+  query: ListQuery<Item>,
+  variables: FreeRecord,
+) {
+  const headers = {
+    Accept: "application/json",
+    Authorization: `Bearer ${apiKey}`,
+    "Content-Type": "application/json",
+  };
+  const fetchJson = vendorFetch(context, { headers, secrets: [apiKey] });
+  const decode = <Value>(shape: Schema.Schema<Value>) =>
+    decodeAnswer(
+      shape,
+      FirefliesError,
+      "Fireflies API response did not match the expected GraphQL envelope.",
+    );
+  // Errors are looked at first: they are the reason why the data beside them may be incomplete.
+  const { data, errors } = yield* Effect.flatMap(
+    fetchJson(ENDPOINT, { query: query.text, variables }),
+    decode(Envelope),
+  );
+  if (errors?.[0]) {
+    return yield* new FirefliesError({
+      message: withoutSecrets(formatFirefliesGraphqlError(errors[0]), [apiKey]),
+    });
+  }
+  if (!data)
+    return yield* new FirefliesError({
+      message: "Fireflies GraphQL response did not include data.",
+    });
+  return (yield* decode(Schema.NullOr(Schema.Array(query.item)))(data[query.rootField])) ?? [];
+});
+
+const Envelope = Schema.Struct({
+  data: maybe(Schema.NullOr(FreeRecord)),
+  errors: maybe(Schema.Array(GraphqlError)),
+});
+
+function formatFirefliesGraphqlError({
+  message,
+  code,
+  extensions,
+}: typeof GraphqlError.Type): string {
+  const name = code || stringOrNull(extensions?.code);
+  const retryAfter = valueAt(extensions, "metadata", "retryAfter");
+  const retryAt = typeof retryAfter === "number" && isoTimestamp(retryAfter);
+  return `Fireflies GraphQL error${name ? ` (${name})` : ""}: ${message}.${retryAt ? ` Retry after ${retryAt}.` : ""}`;
+}
+
+function selectionOf(type: SchemaAST.AST): string {
+  switch (type._tag) {
+    case "Union":
+      return type.types.map(selectionOf).join("");
+    case "TupleType":
+      return type.rest.map((element) => selectionOf(element.type)).join("");
+    case "TypeLiteral":
+      return ` { ${type.propertySignatures.map((field) => String(field.name) + selectionOf(field.type)).join(" ")} }`;
+    default:
+      return "";
+  }
+}

@@ -1,0 +1,112 @@
+/**
+ * The form of the first-party connectors. Their operations are Effects that need no service, and
+ * whatever goes wrong in one, a throw included, reaches the host as one `DcpSourceError`.
+ */
+import { Effect } from "effect";
+import type { DcpExecutionResult } from "../../contract/execution.ts";
+import type { FreeRecord } from "../../contract/fields.ts";
+import type { DcpFingerprint } from "../../contract/fingerprint.ts";
+import type { DcpTabularSchema } from "../../contract/source-definition.ts";
+import type { DcpConnector, DcpConnectorContext, DcpExecuteOptions } from "../../kit/connector.ts";
+import type { DcpHostCapabilities } from "../../kit/host-capabilities.ts";
+import type { DcpLookupOption } from "../../kit/input-form.ts";
+import type { DcpSecretResolver } from "../../kit/secret-resolver.ts";
+import {
+  type DcpSourceError,
+  type DcpSourcePhase,
+  dcpSourceErrorFor,
+} from "../../kit/source-error.ts";
+
+export interface FirstPartyContext extends Pick<
+  DcpConnectorContext,
+  "orgId" | "now" | "sourceKey" | "options"
+> {
+  readonly secrets?: Partial<Pick<DcpSecretResolver, "get">> | undefined;
+  readonly capabilities?: Partial<DcpHostCapabilities> | undefined;
+}
+
+export interface FirstPartyConnector<Input = any> extends DcpConnector<Input> {
+  normalizeInput(input: unknown, context: FirstPartyContext): Outcome<Input>;
+  render(input: Input, context?: FirstPartyContext): Outcome<string>;
+  fingerprint(input: Input, context: FirstPartyContext): Outcome<DcpFingerprint>;
+  execute(
+    input: Input,
+    context: FirstPartyContext,
+    options?: DcpExecuteOptions,
+  ): Outcome<DcpExecutionResult>;
+  inferSchema?(input: Input, context: FirstPartyContext): Outcome<DcpTabularSchema>;
+  browseOptions?(lookup: Lookup, context: FirstPartyContext): Outcome<readonly DcpLookupOption[]>;
+}
+
+/** A piece of a connector's work. It may fail as a capability of the host does, which is in any way. */
+export type Step<Value> = Effect.Effect<Value, unknown>;
+
+/** The class of a connector's own error. */
+export type ConnectorErrorClass = new (fields: {
+  readonly message: string;
+  readonly cause?: unknown;
+}) => ConnectorFailure;
+export type ConnectorFailure = { readonly _tag: string; readonly message: string };
+
+type Outcome<Value> = Effect.Effect<Value, DcpSourceError>;
+type Lookup = { readonly field: string; readonly query: string };
+
+interface ConnectorDefinition<Input> extends Pick<
+  DcpConnector,
+  "manifest" | "inputSchemas" | "formatHttpError"
+> {
+  /** The phase that a failed fingerprint names, if not its own. */
+  readonly fingerprintPhase?: DcpSourcePhase;
+  normalizeInput(this: void, input: unknown, context: FirstPartyContext): Step<Input>;
+  render(this: void, input: Input): string;
+  fingerprint(this: void, input: Input, context: FirstPartyContext): Step<DcpFingerprint>;
+  execute(
+    this: void,
+    input: Input,
+    context: FirstPartyContext,
+    options?: DcpExecuteOptions,
+  ): Step<DcpExecutionResult>;
+  inferSchema?(this: void, input: Input, context: FirstPartyContext): Step<DcpTabularSchema>;
+  browseOptions?(
+    this: void,
+    lookup: Lookup,
+    context: FirstPartyContext,
+  ): Step<readonly DcpLookupOption[]>;
+}
+
+export function firstPartyConnector<Input>(
+  definition: ConnectorDefinition<Input>,
+): FirstPartyConnector<Input> {
+  const { manifest, inputSchemas, formatHttpError, inferSchema, browseOptions } = definition;
+  const inPhase =
+    <Args extends unknown[], Value>(
+      phase: DcpSourcePhase,
+      operation: (...args: Args) => Step<Value>,
+    ) =>
+    (...args: Args): Outcome<Value> =>
+      Effect.suspend(() => operation(...args)).pipe(
+        Effect.catchAllDefect(Effect.fail),
+        Effect.mapError(dcpSourceErrorFor(phase, manifest.connectorId)),
+      );
+  return {
+    ...(formatHttpError && { formatHttpError }),
+    manifest,
+    inputSchemas,
+    normalizeInput: inPhase("normalize", definition.normalizeInput),
+    render: inPhase("normalize", (input: Input) => Effect.succeed(definition.render(input))),
+    fingerprint: inPhase(definition.fingerprintPhase ?? "fingerprint", definition.fingerprint),
+    ...(inferSchema && { inferSchema: inPhase("inferSchema", inferSchema) }),
+    ...(browseOptions && { browseOptions: inPhase("browseOptions", browseOptions) }),
+    execute: inPhase("execute", definition.execute),
+  };
+}
+
+export function tableResult(
+  rows: readonly FreeRecord[],
+  schema: DcpTabularSchema,
+  fingerprint: DcpFingerprint,
+  diagnostics?: FreeRecord,
+): DcpExecutionResult {
+  const metadata = { rowCount: rows.length, schema, ...(diagnostics && { diagnostics }) };
+  return { rows, schema, fingerprint, metadata };
+}

@@ -1,0 +1,73 @@
+/** Instants and their texts. Nothing here throws for a number that stands for no date. */
+
+export const DAY_MS = 86_400_000;
+
+const ISO_8601 =
+  /^(\d{4}-\d{2}-\d{2})(?:T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:\d{2})?)?$/i;
+
+/** The instant of an ISO date (midnight UTC) or date-time (local time without an offset), in milliseconds. */
+export function parseIsoInstant(text: string): number | undefined {
+  const day = ISO_8601.exec(text)?.[1];
+  // The parser takes 31 February for 2 March.
+  if (day === undefined || isoDate(Date.parse(day)) !== day) return undefined;
+  const instant = Date.parse(text);
+  return isoTimestamp(instant) === null ? undefined : instant;
+}
+
+/** ISO text in UTC, or null for an instant outside the years 0 to 9999. */
+export function isoTimestamp(milliseconds: number): string | null {
+  return isDatable(milliseconds) ? new Date(milliseconds).toISOString() : null;
+}
+
+export function isoDate(milliseconds: number): string | null {
+  return isoTimestamp(milliseconds)?.slice(0, 10) ?? null;
+}
+
+export function isDatable(milliseconds: number): boolean {
+  return -62_167_219_200_000 <= milliseconds && milliseconds < 253_402_300_800_000;
+}
+
+/** How far a zone's wall clock is ahead of UTC at an instant, in milliseconds. */
+export type ZoneOffset = (instant: number) => number;
+
+const NUMERIC = {
+  year: "numeric",
+  month: "numeric",
+  day: "numeric",
+  hour: "numeric",
+  minute: "numeric",
+  second: "numeric",
+} as const;
+
+/** No zone changed before this, and `Date.UTC` would take the year 50 for 1950. */
+const EARLIEST_ASKED = Date.UTC(1000, 0);
+
+/** Undefined for a zone that the platform does not know. Ask it for datable instants only. */
+export function zoneOffset(timeZone: string): ZoneOffset | undefined {
+  let wallClock: Intl.DateTimeFormat;
+  try {
+    wallClock = new Intl.DateTimeFormat("en-US", { ...NUMERIC, timeZone, hourCycle: "h23" });
+  } catch {
+    return undefined;
+  }
+  const ask = (instant: number) => {
+    const asked = Math.max(instant, EARLIEST_ASKED);
+    const [month, day, year, hour, minute, second] = wallClock
+      .format(asked)
+      .split(/\D+/)
+      .map(Number);
+    return Date.UTC(year!, month! - 1, day, hour, minute, second) - Math.floor(asked / 1000) * 1000;
+  };
+  // Asking is slow, so a day on which the offset stays the same is asked for once; null stands for a day with a change.
+  const offsets = new Map<number, number | null>();
+  return (instant) => {
+    const day = Math.floor(instant / DAY_MS);
+    let offset = offsets.get(day);
+    if (offset === undefined) {
+      const atStart = ask(day * DAY_MS);
+      offset = atStart === ask((day + 1) * DAY_MS) ? atStart : null;
+      offsets.set(day, offset);
+    }
+    return offset ?? ask(instant);
+  };
+}

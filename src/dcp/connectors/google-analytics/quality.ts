@@ -1,0 +1,47 @@
+/** What the pages of one query tell about how far its rows can be trusted. */
+import { Schema } from "effect";
+import { NonNegativeInteger, PositiveInteger } from "../../contract/fields.ts";
+import { maybe } from "../frame/requests.ts";
+
+export const Sampling = Schema.Struct({
+  samplesReadCount: maybe(Schema.String),
+  samplingSpaceSize: maybe(Schema.String),
+});
+
+const quota = maybe(
+  Schema.Struct({ consumed: maybe(NonNegativeInteger), remaining: maybe(NonNegativeInteger) }),
+);
+export const PropertyQuota = Schema.Struct({
+  tokensPerDay: quota,
+  tokensPerHour: quota,
+  concurrentRequests: quota,
+  serverErrorsPerProjectPerHour: quota,
+  potentiallyThresholdedRequestsPerHour: quota,
+  tokensPerProjectPerHour: quota,
+});
+
+export const Ga4ReportQuality = Schema.Struct({
+  /** The total that each page claimed for the whole query. */
+  reportedRowCounts: Schema.NonEmptyArray(NonNegativeInteger),
+  retrievedRowCount: NonNegativeInteger,
+  duplicateRowCount: NonNegativeInteger,
+  rowLimit: PositiveInteger,
+  rowCap: PositiveInteger,
+  pageSize: PositiveInteger,
+  samplingMetadatas: Schema.Array(Sampling),
+  dataLossFromOtherRow: Schema.Boolean,
+  subjectToThresholding: Schema.Boolean,
+  timeZone: maybe(Schema.String),
+  currencyCode: maybe(Schema.String),
+  propertyQuota: maybe(PropertyQuota),
+});
+export type Ga4ReportQuality = typeof Ga4ReportQuality.Type;
+
+/** A total that changes between pages, or a row that comes twice, means that the data moved while they were read. */
+export function isComplete(quality: Ga4ReportQuality, deliveredRowCount: number): boolean {
+  const { reportedRowCounts, retrievedRowCount, duplicateRowCount } = quality;
+  return (
+    duplicateRowCount === 0 &&
+    [...reportedRowCounts, deliveredRowCount].every((count) => count === retrievedRowCount)
+  );
+}

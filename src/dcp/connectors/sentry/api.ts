@@ -1,0 +1,131 @@
+/** An organisation's part of Sentry's API. Its cursors are offsets, which the connector writes itself. */
+import { Effect, Schema } from "effect";
+import { stringOrNull } from "../../../base/untyped-values.ts";
+import { FreeRecord, TextTable } from "../../contract/fields.ts";
+import { valueAt } from "../frame/columns.ts";
+import type { FirstPartyContext } from "../frame/connector.ts";
+import { resolveConnection } from "../frame/host.ts";
+import { requestPacer } from "../frame/request-pacer.ts";
+import {
+  type Query,
+  decodeAnswer,
+  maybe,
+  pathSegment,
+  vendorFetch,
+  withQuery,
+  withoutTrailingSlashes,
+} from "../frame/requests.ts";
+import type { RowCollector } from "../frame/row-collector.ts";
+import { SentryError, type SentryInput } from "./input.ts";
+import type { SentrySource } from "./sources.ts";
+
+const DEFAULT_BASE_URL = "https://sentry.io";
+const MAX_EVENT_PAGES = 200;
+const MAX_PROJECT_PAGES = 20;
+const PROJECTS_PER_PAGE = 100;
+
+const Projects = Schema.Array(
+  Schema.Struct({ id: Schema.Union(Schema.String, Schema.Number), slug: Schema.String }),
+);
+const EventsPage = Schema.Struct({
+  data: Schema.Array(FreeRecord),
+  meta: maybe(Schema.Struct({ fields: maybe(TextTable) })),
+});
+
+const paceFor = requestPacer(100);
+
+type Organization = Effect.Effect.Success<ReturnType<typeof connectToSentry>>;
+
+export const connectToSentry = Effect.fnUntraced(function* (context: FirstPartyContext) {
+  const secretKeys = { authToken: "sentryAuthToken", orgSlug: "sentryOrgSlug" };
+  const connection = yield* resolveConnection(
+    context,
+    "sentry",
+    secretKeys,
+    ({ authToken, orgSlug, baseUrl = DEFAULT_BASE_URL }) =>
+      Effect.succeed(
+        authToken && orgSlug
+          ? { authToken, orgSlug, baseUrl: withoutTrailingSlashes(baseUrl) }
+          : undefined,
+      ),
+  );
+  if (!connection)
+    return yield* new SentryError({
+      message:
+        "Sentry is not configured for this organization. Add an internal-integration token with org:read scope in Settings > Connectors.",
+    });
+  const { authToken, orgSlug, baseUrl } = connection;
+  const root = `${baseUrl}/api/0/organizations/${yield* pathSegment(orgSlug, SentryError)}`;
+  const fetchJson = vendorFetch(context, {
+    headers: { Authorization: `Bearer ${authToken}` },
+    secrets: [authToken],
+    pace: paceFor(`${baseUrl}|${orgSlug}`),
+  });
+  const get = <Answer>(path: string, query: Query, shape: Schema.Schema<Answer>) =>
+    Effect.flatMap(
+      fetchJson(withQuery(root + path, query)),
+      decodeAnswer(shape, SentryError, "Sentry API response did not match the expected shape."),
+    );
+  return { orgSlug, get };
+});
+
+/** Gives the types that Sentry reports for the fields. */
+export const collectSentryRows = Effect.fnUntraced(function* (
+  organization: Organization,
+  input: SentryInput,
+  source: SentrySource,
+  table: RowCollector,
+) {
+  const project = yield* resolveSentryProjectId(organization, input.project);
+  const fields = [...source.fields, ...input.attributes];
+  const pageSize = table.pageSize(source.pageSize);
+  const query = {
+    dataset: input.sourceKey,
+    // An attribute may name a field that is asked for anyway.
+    field: [...new Set(fields.map(({ requestField }) => requestField))],
+    query: input.query,
+    statsPeriod: input.window,
+    sort: "-timestamp",
+    per_page: pageSize,
+  };
+  let reportedTypes: typeof TextTable.Type = {};
+  for (let pages = 0, offset = 0; !table.full && pages < MAX_EVENT_PAGES; pages++) {
+    const pageQuery = {
+      ...query,
+      cursor: `0:${offset}:0`,
+      project,
+      environment: input.environment,
+    };
+    const { data, meta } = yield* organization.get("/events/", pageQuery, EventsPage);
+    reportedTypes = meta?.fields ?? reportedTypes;
+    for (const event of data) {
+      const cells = fields.map(({ column, requestField }) => [
+        column,
+        valueAt(event, requestField),
+      ]);
+      table.add(Object.fromEntries(cells), stringOrNull(event.id) ?? undefined);
+    }
+    if (data.length < pageSize) break;
+    offset += data.length;
+  }
+  return reportedTypes;
+});
+
+const resolveSentryProjectId = Effect.fnUntraced(function* (
+  { orgSlug, get }: Organization,
+  project: string,
+) {
+  if (/^\d*$/.test(project)) return project;
+  let slugs: string[] = [];
+  for (let page = 0; page < MAX_PROJECT_PAGES; page++) {
+    const query = { per_page: PROJECTS_PER_PAGE, cursor: `0:${page * PROJECTS_PER_PAGE}:0` };
+    const projects = yield* get("/projects/", query, Projects);
+    const found = projects.find(({ slug }) => slug === project);
+    if (found) return String(found.id);
+    slugs = slugs.concat(projects.map(({ slug }) => slug));
+    if (projects.length < PROJECTS_PER_PAGE) break;
+  }
+  return yield* new SentryError({
+    message: `Sentry project "${project}" not found in organization "${orgSlug}". Available projects: ${slugs.join(", ") || "none"}. You can also use a numeric project ID.`,
+  });
+});
