@@ -122,6 +122,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
       `globalThis.KELTO_BUILD_SETTINGS = { devEntryPort: ${devEntryPort} };
       const { createChromiumDesktop } = await import(${source("../platform/chromium/desktop.ts")});
       const { loadShell } = await import(${source("./shell.ts")});
+      const { testLoaders } = await import(${source("./testing/test-loaders.ts")});
       const folders = { applicationFolder: ".", resourcesFolder: "." };
       const real = createChromiumDesktop({ ...folders, version: "1", isPackaged: false, backgroundColor: "#000" });
       const answers = [0, 1];
@@ -134,7 +135,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
       });
       desktop.app.setName("Kelto Test");
       const mainScripts = ${JSON.stringify(dirname(script))};
-      await loadShell({ desktop, loaders: { agentServer }, mainScripts, worktreeSlug: "test" });`,
+      await loadShell({ desktop, loaders: testLoaders({ agentServer }), mainScripts, worktreeSlug: "test" });`,
     );
     const application = launch([], {}, program);
     await shownPath();

@@ -37,17 +37,16 @@ export interface NavigationState {
 }
 export type StartupNavigationSource = "pending-deep-link" | "persisted-last-url" | "default-url";
 
-/** How each service is loaded. One that is absent is not built yet. */
+/** How each service is loaded. */
 export type ServiceLoaders = {
-  readonly [Name in keyof Services]?: (shell: ShellState) => ReturnType<Services[Name]["load"]>;
+  readonly [Name in keyof Services]: (shell: ShellState) => ReturnType<Services[Name]["load"]>;
 };
 
 export function createShellState(
   parts: Pick<ShellState, "desktop" | "settings">,
   loaders: ServiceLoaders,
 ): ShellState {
-  const service = <T>(load: ((shell: ShellState) => Promise<T>) | undefined) =>
-    onFirstUse(load && (() => load(shell)));
+  const service = <T>(load: (shell: ShellState) => Promise<T>) => onFirstUse(() => load(shell));
   const shell: ShellState = {
     ...parts,
     services: {
@@ -73,16 +72,14 @@ export function createShellState(
   return shell;
 }
 
-function onFirstUse<T>(start: (() => Promise<T>) | undefined): Service<T> {
+function onFirstUse<T>(start: () => Promise<T>): Service<T> {
   let loading: Promise<T> | undefined;
   let loaded: T | undefined;
   const load = async () => {
-    if (start === undefined) throw new Error("This part of the application is not built yet");
     loaded = await start();
     return loaded;
   };
   return {
-    isBuilt: start !== undefined,
     load() {
       loading ??= load().catch((error: unknown) => {
         loading = undefined;

@@ -84,7 +84,6 @@ export async function loadShell(options: ShellOptions): Promise<void> {
 
 /** While an update is being installed, the old version must not start again. */
 async function guardLaunch({ desktop, services }: ShellState): Promise<LaunchGuardDecision> {
-  if (!services.installMarker.isBuilt) return { action: "continue" };
   const decision = (await services.installMarker.load()).decideLaunch();
   if (decision.action === "exit-pending") {
     console.info("[updater] old version reopened during install; exiting", {

@@ -3,12 +3,13 @@ import { readFileSync } from "node:fs";
 import type { Desktop } from "../../platform/desktop.ts";
 import { readShellSettings, type ShellSettings } from "../shell-settings.ts";
 import { createShellState, type ServiceLoaders, type ShellState } from "../shell-state.ts";
+import { testLoaders } from "./test-loaders.ts";
 
 export function createTestShell(
   desktop: Desktop,
   options: {
     readonly settings?: Partial<ShellSettings>;
-    readonly loaders?: ServiceLoaders;
+    readonly loaders?: Partial<ServiceLoaders>;
   } = {},
 ): ShellState {
   const { app } = desktop;
@@ -26,7 +27,7 @@ export function createTestShell(
       desktop,
       settings: { ...settings, ...options.settings },
     },
-    options.loaders ?? {},
+    testLoaders(options.loaders),
   );
 }
 

@@ -1,0 +1,21 @@
+/** The larger parts of the application for a test, which gives those that it is about. The others fail to load. */
+import type { ServiceLoaders } from "../shell-state.ts";
+
+export function testLoaders(given: Partial<ServiceLoaders> = {}): ServiceLoaders {
+  return {
+    installMarker: async () => ({
+      decideLaunch: () => ({ action: "continue" }),
+      consume: async () => {},
+    }),
+    rpcServer: leftOut,
+    builtInPlugin: leftOut,
+    agentServer: leftOut,
+    aiTracing: leftOut,
+    warehouseHost: leftOut,
+    sandboxHost: leftOut,
+    updater: leftOut,
+    ...given,
+  };
+}
+
+const leftOut = () => Promise.reject(new Error("This test leaves that part out"));
