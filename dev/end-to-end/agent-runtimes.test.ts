@@ -178,19 +178,20 @@ it("keeps the user's OpenCode, a repository's and strangers away from the agent"
     "own.json": '{"instructions":["~/.claude/CLAUDE.md"]}',
   });
   writeFiles(repository, { "CLAUDE.md": "RULE-OF-REPOSITORY" });
+  const author = ["-c", "user.name=A", "-c", "user.email=a@example.com"];
   execFileSync("git", ["init", "-q", repository]);
+  execFileSync("git", ["-C", repository, ...author, "commit", "--allow-empty", "-m", "COMMITTED"]);
   vi.stubEnv("OPENCODE_CONFIG", join(home, "own.json")).stubEnv("OPENAI_API_KEY", "users-own-key");
   const filesOfUser = () =>
-    [home, repository].map((folder) =>
-      readdirSync(folder, { recursive: true }).filter((path) => !String(path).startsWith(".git/")),
-    );
+    [home, repository].map((folder) => readdirSync(folder, { recursive: true }));
   const before = filesOfUser();
 
   const said = await runtimeChat(
     runtimes,
     context,
     repository,
-  )(bash('echo "$PWD|$HOME|$OPENAI_API_KEY|"; kelto'));
+  )(bash('echo "$PWD|$HOME|$OPENAI_API_KEY|"; git log | cat; kelto'));
+  expect(said).toContain("COMMITTED");
   expect(said).toContain(`${repository}|${home}||`);
   expect(said).toContain("kelto CLI unavailable in this desktop build");
   expect(cloud.heard.match(/RULE-OF-\w+/g)).toEqual(["RULE-OF-MONDAY", "RULE-OF-REPOSITORY"]);
@@ -201,9 +202,14 @@ it("keeps the user's OpenCode, a repository's and strangers away from the agent"
     bare: plugin,
   });
   expect(await runtimeChat(runtimes, context)(bash("true"))).toContain("The tools said");
+  const belowStranger = join(temporary, "no-repository");
+  mkdirSync(belowStranger);
+  expect(await runtimeChat(runtimes, context, belowStranger)("Hello?")).toMatch(
+    /^failed: .*"\.\/bare".*git init/,
+  );
   vi.stubEnv("PATH", pathWithoutGit(join(root, "programs")));
   const otherChat = runtimeChat(runtimes, { ...context, agentId: randomUUID() });
-  expect(await otherChat(bash("git status"))).toContain("git: command not found");
+  expect(await otherChat(bash("git status"))).toMatch(/git: (command )?not found/);
   expect(readFileIfPresent(join(root, "ran"))?.toString()).toBeUndefined();
   expect(filesOfUser()).toEqual(before);
 

@@ -1,6 +1,7 @@
 /** A chat straight with the runtime registry and the real OpenCode, without the agent server around them. */
 import { type ModelMessage, streamText, type TextStreamPart, type ToolSet } from "ai";
 import { Effect, Layer, ManagedRuntime } from "effect";
+import { refuseUnfitFolder } from "../../src/agent/opencode/chosen-folder.ts";
 import * as Gateway from "../../src/agent/providers/gateway.ts";
 import { emptyProviderState, resolveLocalModel } from "../../src/agent/providers/models.ts";
 import type { LocalAgentContext, OpencodeRuntime } from "../../src/agent/records.ts";
@@ -43,6 +44,7 @@ export function runtimeChat(
       requestDirectory: directory,
       key,
     } = runtime;
+    await refuseUnfitFolder(directory);
     const providers = gatewayConfig
       ? emptyProviderState
       : await run(registry.providerState(provider));

@@ -28,6 +28,12 @@ export class OpencodeServerStartupError extends Schema.TaggedError<OpencodeServe
   { ...fields, hasExited: Schema.optional(Schema.Boolean) },
 ) {}
 
+/** Its message is for the user. */
+export class OpencodeFolderRefusedError extends Schema.TaggedError<OpencodeFolderRefusedError>()(
+  "OpencodeFolderRefusedError",
+  fields,
+) {}
+
 export class OpencodeSessionCreateError extends Schema.TaggedError<OpencodeSessionCreateError>()(
   "OpencodeSessionCreateError",
   fields,

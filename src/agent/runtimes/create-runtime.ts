@@ -156,7 +156,7 @@ async function createOpenCodeRuntime(
       ...isolationEnv,
       ...fence.env,
       ...duckdbBinaryEnv(),
-      PATH: `${pathBeginningWith(halvexBinDir, dirname(executable))}:${fence.lastOnPath}`,
+      PATH: pathBeginningWith(fence.firstOnPath, halvexBinDir, dirname(executable)),
       ...(context &&
         buildAgentRuntimeEnv(context, triggerContextEnv, requestDirectory, connectionInfo)),
       ...gatewayEnv(gatewayConfig),
