@@ -1,5 +1,5 @@
 /** The grammar for each engine. Their modules are large, so whatever imports this is loaded on first use. */
-import type { CommonTokenStream } from "antlr4ng";
+import type { CharStream, CommonTokenStream } from "antlr4ng";
 import { PostgreSQL } from "dt-sql-parser/dist/parser/postgresql/index.js";
 import { TrinoSQL } from "dt-sql-parser/dist/parser/trino/index.js";
 import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
@@ -23,21 +23,28 @@ export function grammarOf(engine: DcpSqlEngine): Grammar {
   return (grammars[kind] ??= new GRAMMARS[kind]());
 }
 
-// The listener that a parser is born with prints pieces of the SQL to standard error.
 class QuietPostgreSql extends PostgreSQL {
+  protected override createLexerFromCharStream(characters: CharStream) {
+    return quiet(super.createLexerFromCharStream(characters));
+  }
   protected override createParserFromTokenStream(tokens: CommonTokenStream) {
-    const parser = super.createParserFromTokenStream(tokens);
-    parser.removeErrorListeners();
-    return parser;
+    return quiet(super.createParserFromTokenStream(tokens));
   }
 }
 
 class QuietTrinoSql extends TrinoSQL {
-  protected override createParserFromTokenStream(tokens: CommonTokenStream) {
-    const parser = super.createParserFromTokenStream(tokens);
-    parser.removeErrorListeners();
-    return parser;
+  protected override createLexerFromCharStream(characters: CharStream) {
+    return quiet(super.createLexerFromCharStream(characters));
   }
+  protected override createParserFromTokenStream(tokens: CommonTokenStream) {
+    return quiet(super.createParserFromTokenStream(tokens));
+  }
+}
+
+/** The listener that lexers and parsers are born with prints pieces of the SQL to standard error. */
+function quiet<Reader extends { removeErrorListeners(): void }>(reader: Reader): Reader {
+  reader.removeErrorListeners();
+  return reader;
 }
 
 const GRAMMARS = { trino: QuietTrinoSql, generic: GenericSqlDialect, postgresql: QuietPostgreSql };
