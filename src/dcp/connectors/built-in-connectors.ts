@@ -43,5 +43,20 @@ export class DcpBuiltInConnectors extends Context.Tag("dcp/DcpBuiltInConnectors"
       const byId = new Map(all.map((connector) => [connector.manifest.connectorId, connector]));
       return { all, byId, table: Object.fromEntries(byId) };
     }),
-  ).pipe(Layer.provide([SERVICES[0].layer, ...SERVICES.slice(1).map(({ layer }) => layer)]));
+  ).pipe(
+    Layer.provide([
+      Amplitude.layer,
+      Confluence.layer,
+      Fireflies.layer,
+      GoogleAnalytics.layer,
+      GoogleSheets.layer,
+      Granola.layer,
+      HubSpot.layer,
+      Kalshi.layer,
+      Notion.layer,
+      Sentry.layer,
+      Stripe.layer,
+      ZohoDesk.layer,
+    ]),
+  );
 }

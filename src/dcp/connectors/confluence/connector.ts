@@ -72,7 +72,7 @@ export const confluenceConnector = firstPartyConnector<ConfluenceInput>({
     }),
   fingerprint: (input, context) =>
     Effect.map(resolveConfluenceConnection(context), (connection) =>
-      fingerprintOf(input, context, connection),
+      confluenceFingerprint(input, context, connection),
     ),
   execute: Effect.fn("dcp.confluence.execute")(function* (input, context, options) {
     yield* Effect.annotateCurrentSpan("sourceKey", input.sourceKey);
@@ -88,7 +88,7 @@ export const confluenceConnector = firstPartyConnector<ConfluenceInput>({
     return tableResult(
       table.rows,
       declaredSchemaWithId(source.columns),
-      fingerprintOf(input, context, connection),
+      confluenceFingerprint(input, context, connection),
       { pagesFetched },
     );
   }),
@@ -101,7 +101,7 @@ export class Confluence extends Context.Tag("dcp/connectors/Confluence")<
   static readonly layer = Layer.succeed(this, confluenceConnector);
 }
 
-function fingerprintOf(
+function confluenceFingerprint(
   input: ConfluenceInput,
   context: FirstPartyContext,
   connection: ConfluenceConnection | undefined,

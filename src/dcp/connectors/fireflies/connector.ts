@@ -76,7 +76,7 @@ export const firefliesConnector = firstPartyConnector<FirefliesInput>({
       maxRows: input.maxRows,
     }),
   fingerprint: Effect.fn("Fireflies.fingerprint")(function* (input, context) {
-    return fingerprintOf(input, context, yield* resolveFirefliesConnection(context));
+    return firefliesFingerprint(input, context, yield* resolveFirefliesConnection(context));
   }),
   execute: Effect.fn("Fireflies.execute")(function* (input, context, options) {
     yield* Effect.annotateCurrentSpan("sourceKey", input.sourceKey);
@@ -101,7 +101,7 @@ export const firefliesConnector = firstPartyConnector<FirefliesInput>({
     return tableResult(
       table.rows,
       schemaOf(source),
-      fingerprintOf(input, context, connection),
+      firefliesFingerprint(input, context, connection),
       diagnostics,
     );
   }),
@@ -125,7 +125,7 @@ function resolveFirefliesConnection(context: FirstPartyContext) {
   ).pipe(Effect.withSpan("Fireflies.resolveConnection"));
 }
 
-function fingerprintOf(
+function firefliesFingerprint(
   input: FirefliesInput,
   context: FirstPartyContext,
   connection: FirefliesConnection | undefined,

@@ -74,7 +74,7 @@ export const sentryConnector = firstPartyConnector<SentryInput>({
       attributes: attributeFields(input),
       maxRows: input.maxRows,
     }),
-  fingerprint: (input, context) => Effect.succeed(fingerprintOf(input, context)),
+  fingerprint: (input, context) => Effect.succeed(sentryFingerprint(input, context)),
   execute: Effect.fnUntraced(function* (input, context, options) {
     const organization = yield* connectToSentry(context);
     const source = yield* findSource(input.sourceKey);
@@ -85,7 +85,7 @@ export const sentryConnector = firstPartyConnector<SentryInput>({
       ...input.attributes.map((field) => retyped(field, reportedTypes)),
     ];
     const schema = derivedSchema(fields.map(({ column, type }) => ({ name: column, type })));
-    return tableResult(table.rows, schema, fingerprintOf(input, context));
+    return tableResult(table.rows, schema, sentryFingerprint(input, context));
   }),
 });
 
@@ -93,7 +93,7 @@ export class Sentry extends Context.Tag("dcp/connectors/Sentry")<Sentry, FirstPa
   static readonly layer = Layer.succeed(this, sentryConnector);
 }
 
-function fingerprintOf(input: SentryInput, context: FirstPartyContext) {
+function sentryFingerprint(input: SentryInput, context: FirstPartyContext) {
   return expiringFingerprint(context, TTL_SECONDS, {
     "api-version": "sentry-v1",
     organization: context.orgId,

@@ -105,7 +105,7 @@ function parseAttribute(piece: string): Effect.Effect<SentryField, SentryError> 
   if (tag)
     return Effect.succeed({
       requestField: piece,
-      column: columnName(tag),
+      column: toSentryColumnName(tag),
       type: isAttributeType(tagType) ? tagType : "string",
     });
   if (/[[\]]/.test(piece))
@@ -123,12 +123,12 @@ function parseAttribute(piece: string): Effect.Effect<SentryField, SentryError> 
     );
   return Effect.succeed({
     requestField: type === "string" ? name : `tags[${name},${type}]`,
-    column: columnName(name),
+    column: toSentryColumnName(name),
     type,
   });
 }
 
-function columnName(attribute: string): string {
+function toSentryColumnName(attribute: string): string {
   const words = attribute.replace(/(?<=[a-z\d])(?=[A-Z])/g, "_").replace(/[\s.-]+/g, "_");
   return `attr_${words.replace(/\W/g, "").toLowerCase()}`;
 }
