@@ -4,8 +4,9 @@ import type { FunctionEntry } from "../format.ts";
 export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "ANY_VALUE",
-    signature: "ANY_VALUE(expr) [OVER over_clause] -> ANY",
-    description: "Returns the value from an arbitrary row of the group.",
+    signature: "ANY_VALUE(expr [HAVING {MAX | MIN} having_expr]) [OVER over_clause] -> ANY",
+    description:
+      "Returns some value of the group that is not NULL, or with HAVING one from the rows where another value is largest or smallest.",
     example: "SELECT ANY_VALUE(region) FROM orders",
     snippet: "ANY_VALUE($1)$0",
   },
@@ -13,7 +14,8 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
     name: "ARRAY_AGG",
     signature:
       "ARRAY_AGG([DISTINCT] expression [{IGNORE | RESPECT} NULLS] [ORDER BY key [{ASC | DESC}]] [LIMIT n]) [OVER over_clause] -> ARRAY<T>",
-    description: "Collects the values of a group into an array.",
+    description:
+      "Collects the values of a group into an array, which in the result of a query must not hold NULL.",
     example: "SELECT ARRAY_AGG(total ORDER BY total DESC LIMIT 3) FROM orders",
     snippet: "ARRAY_AGG($1)$0",
   },
@@ -26,7 +28,8 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "AVG",
-    signature: "AVG(expr) [OVER over_clause] -> FLOAT64 | NUMERIC | BIGNUMERIC | INTERVAL",
+    signature:
+      "AVG([DISTINCT] expr) [OVER over_clause] -> FLOAT64 | NUMERIC | BIGNUMERIC | INTERVAL",
     description: "Returns the arithmetic mean of the values that are not NULL.",
     example: "SELECT AVG(total) FROM orders",
     snippet: "AVG($1)$0",
@@ -49,7 +52,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "BIT_XOR",
-    signature: "BIT_XOR(expr) -> INT64",
+    signature: "BIT_XOR([DISTINCT] expr) -> INT64",
     description:
       "Combines the integers of a group bit by bit, keeping the bits that are set in an odd number of them.",
     example: "SELECT BIT_XOR(id) FROM orders",
@@ -57,7 +60,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "COUNT",
-    signature: "COUNT(expr) [OVER over_clause] -> INT64",
+    signature: "COUNT([DISTINCT] expr) [OVER over_clause] -> INT64",
     description: "Counts the rows in which the expression is not NULL, or with * all rows.",
     example: "SELECT COUNT(*) FROM orders",
     snippet: "COUNT($1)$0",

@@ -28,9 +28,9 @@ export const approximateAggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "APPROX_TOP_SUM",
-    signature: "APPROX_TOP_SUM(expression, weight, number) -> ARRAY<STRUCT<value T, sum INT64>>",
+    signature: "APPROX_TOP_SUM(expression, weight, number) -> ARRAY<STRUCT<value T, sum W>>",
     description:
-      "Estimates the given number of values with the largest sums of weights and returns them with these sums.",
+      "Estimates the given number of values with the largest sums of weights and returns them with these sums, which have the type W of the weights.",
     example: "SELECT APPROX_TOP_SUM(region, quantity, 3) FROM orders",
     snippet: "APPROX_TOP_SUM($1, $2, $3)$0",
   },

@@ -12,7 +12,7 @@ export const arrayFunctions: readonly FunctionEntry[] = [
   {
     name: "ARRAY_CONCAT",
     signature: "ARRAY_CONCAT(array1, array2, ...) -> ARRAY<T>",
-    description: "Joins arrays end to end into one.",
+    description: "Joins arrays end to end into one, or gives NULL when any of them is NULL.",
     example: "SELECT ARRAY_CONCAT([1, 2], [3]); -- [1, 2, 3]",
     snippet: "ARRAY_CONCAT($1, $2)$0",
   },

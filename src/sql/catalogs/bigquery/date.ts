@@ -51,7 +51,8 @@ export const dateFunctions: readonly FunctionEntry[] = [
   {
     name: "DATE_TRUNC",
     signature: "DATE_TRUNC(date_expression, part) -> DATE",
-    description: "Returns the start of the unit in which a date lies.",
+    description:
+      "Returns the start of the unit in which a date lies, where a WEEK begins on Sunday and an ISOWEEK on Monday.",
     example: "SELECT DATE_TRUNC(DATE '2024-03-15', MONTH)",
     snippet: "DATE_TRUNC($2, ${1|DAY,WEEK,ISOWEEK,MONTH,QUARTER,YEAR,ISOYEAR|})$0",
   },

@@ -47,7 +47,8 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
   {
     name: "DATETIME_TRUNC",
     signature: "DATETIME_TRUNC(datetime_expression, part) -> DATETIME",
-    description: "Returns the start of the unit in which a datetime lies.",
+    description:
+      "Returns the start of the unit in which a datetime lies, where a WEEK begins on Sunday and an ISOWEEK on Monday.",
     example: "SELECT DATETIME_TRUNC(DATETIME '2024-03-15 10:30:45', DAY)",
     snippet:
       "DATETIME_TRUNC($2, ${1|DAY,HOUR,MINUTE,SECOND,WEEK,ISOWEEK,MONTH,QUARTER,YEAR,ISOYEAR,MILLISECOND,MICROSECOND|})$0",

@@ -290,7 +290,7 @@ export const geographyFunctions: readonly FunctionEntry[] = [
     name: "ST_HAUSDORFFDISTANCE",
     signature: "ST_HAUSDORFFDISTANCE(geography_1, geography_2[, directed => boolean]) -> FLOAT64",
     description:
-      "Returns the farthest that a vertex of one geography lies from the other, in meters, as a measure of how unlike they are.",
+      "Returns the farthest that a vertex of one geography lies from the nearest vertex of the other, in meters, as a measure of how unlike they are.",
     example:
       "SELECT ST_HAUSDORFFDISTANCE(ST_GEOGFROMTEXT('LINESTRING(0 0, 1 0, 2 0)'), ST_GEOGPOINT(1, 1))",
     snippet: "ST_HAUSDORFFDISTANCE($1, $2)$0",
@@ -469,7 +469,7 @@ export const geographyFunctions: readonly FunctionEntry[] = [
     name: "ST_SNAPTOGRID",
     signature: "ST_SNAPTOGRID(geography, grid_size) -> GEOGRAPHY",
     description:
-      "Moves each vertex to the nearest point of a grid whose spacing is given in degrees.",
+      "Moves each vertex to the nearest point of a grid whose spacing is given in degrees and rounded to a power of ten below 1.",
     example: "SELECT ST_SNAPTOGRID(ST_GEOGPOINT(10.753, 59.912), 0.1)",
     snippet: "ST_SNAPTOGRID($1, $2)$0",
   },
@@ -491,7 +491,7 @@ export const geographyFunctions: readonly FunctionEntry[] = [
   {
     name: "ST_UNION",
     signature: "ST_UNION(geography_1, geography_2) -> GEOGRAPHY",
-    description: "Returns all points that lie in either geography.",
+    description: "Returns all points that lie in either geography, or in any of an array of them.",
     example:
       "SELECT ST_UNION(ST_GEOGFROMTEXT('POLYGON((0 0, 2 0, 2 2, 0 2, 0 0))'), ST_BUFFER(ST_GEOGPOINT(1, 1), 500))",
     snippet: "ST_UNION($1, $2)$0",

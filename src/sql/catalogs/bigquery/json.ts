@@ -83,7 +83,7 @@ export const jsonFunctions: readonly FunctionEntry[] = [
     name: "JSON_KEYS",
     signature: "JSON_KEYS(json_expr[, max_depth][, mode => mode]) -> ARRAY<STRING>",
     description:
-      "Returns the distinct keys of a JSON value, nested ones as dotted paths, down to the given depth.",
+      "Returns the distinct keys of a JSON value, nested ones as dotted paths, down to the given depth, leaving out those inside arrays unless the mode is lax.",
     example: 'SELECT JSON_KEYS(JSON \'{"a": 1, "b": [2, 3]}\'); -- [a, b]',
     snippet: "JSON_KEYS($1)$0",
   },

@@ -4,7 +4,7 @@ import type { FunctionEntry } from "../format.ts";
 export const navigationFunctions: readonly FunctionEntry[] = [
   {
     name: "FIRST_VALUE",
-    signature: "FIRST_VALUE(expr) OVER (window_spec) -> ANY",
+    signature: "FIRST_VALUE(expr [{RESPECT | IGNORE} NULLS]) OVER (window_spec) -> ANY",
     description: "Returns the value from the first row of the window frame.",
     example:
       "SELECT FIRST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders",
@@ -20,7 +20,7 @@ export const navigationFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "LAST_VALUE",
-    signature: "LAST_VALUE(expr) OVER (window_spec) -> ANY",
+    signature: "LAST_VALUE(expr [{RESPECT | IGNORE} NULLS]) OVER (window_spec) -> ANY",
     description: "Returns the value from the last row of the window frame.",
     example:
       "SELECT LAST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders",

@@ -120,7 +120,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "INITCAP",
-    signature: "INITCAP(string) -> STRING",
+    signature: "INITCAP(string[, delimiters]) -> STRING",
     description: "Writes the first letter of each word in upper case and the rest in lower case.",
     example: "SELECT INITCAP('hello world'); -- Hello World",
     snippet: "INITCAP($1)$0",
@@ -165,7 +165,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "LTRIM",
     signature: "LTRIM(string[, characters]) -> STRING | BYTES",
-    description: "Removes blanks, or any of the given characters, from the start of a text.",
+    description: "Removes white space, or any of the given characters, from the start of a text.",
     example: "SELECT LTRIM('  hello  ')",
     snippet: "LTRIM($1)$0",
   },
@@ -277,7 +277,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "RTRIM",
     signature: "RTRIM(string[, characters]) -> STRING | BYTES",
-    description: "Removes blanks, or any of the given characters, from the end of a text.",
+    description: "Removes white space, or any of the given characters, from the end of a text.",
     example: "SELECT RTRIM('  hello  ')",
     snippet: "RTRIM($1)$0",
   },
@@ -323,7 +323,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "SUBSTR",
     signature: "SUBSTR(value, position[, length]) -> STRING | BYTES",
     description:
-      "Returns the part of a text that begins at a position counted from 1 and has the given length, or else runs to the end.",
+      "Returns the part of a text that begins at a position counted from 1, or from the end when negative, and has the given length, or else runs to the end.",
     example: "SELECT SUBSTR('hello', 2, 3); -- ell",
     snippet: "SUBSTR($1, $2)$0",
   },
@@ -331,7 +331,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "SUBSTRING",
     signature: "SUBSTRING(value, position[, length]) -> STRING | BYTES",
     description:
-      "Returns the part of a text that begins at a position counted from 1 and has the given length, or else runs to the end, like SUBSTR.",
+      "Returns the part of a text that begins at a position counted from 1, or from the end when negative, and has the given length, or else runs to the end, like SUBSTR.",
     example: "SELECT SUBSTRING('hello', 2, 3); -- ell",
     snippet: "SUBSTRING($1, $2)$0",
   },
@@ -374,7 +374,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "TRIM",
     signature: "TRIM(string[, characters]) -> STRING | BYTES",
-    description: "Removes blanks, or any of the given characters, from both ends of a text.",
+    description: "Removes white space, or any of the given characters, from both ends of a text.",
     example: "SELECT TRIM('  hello  ')",
     snippet: "TRIM($1)$0",
   },

@@ -35,7 +35,7 @@ export const timeSeriesFunctions: readonly FunctionEntry[] = [
     signature:
       "GAP_FILL(TABLE time_series_table, time_series_column, bucket_width[, partitioning_columns => columns][, value_columns => columns][, origin => origin]) -> TABLE",
     description:
-      "Returns a time series with one row for each bucket, filling gaps with NULL, the last value or a linear interpolation.",
+      "Returns a time series with one row for each bucket of the column named in quotes, filling gaps with NULL, the last value or a linear interpolation.",
     example:
       "SELECT * FROM GAP_FILL(TABLE plant.readings, ts_column => 'measured_at', bucket_width => INTERVAL 1 MINUTE)",
     snippet: "GAP_FILL(TABLE $1, $2, $3)$0",

@@ -51,7 +51,8 @@ export const timestampFunctions: readonly FunctionEntry[] = [
   {
     name: "TIMESTAMP_DIFF",
     signature: "TIMESTAMP_DIFF(end_timestamp, start_timestamp, part) -> INT64",
-    description: "Returns the first instant minus the second in whole units.",
+    description:
+      "Returns the first instant minus the second in whole units, of which DAY is the largest that timestamps allow.",
     example:
       "SELECT TIMESTAMP_DIFF(TIMESTAMP '2024-03-15 10:30:45', TIMESTAMP '2024-03-15', HOUR); -- 10",
     snippet:

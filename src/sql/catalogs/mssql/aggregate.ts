@@ -77,9 +77,9 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "STRING_AGG",
     signature:
-      "STRING_AGG(expression, separator) [WITHIN GROUP (ORDER BY order_expression)] -> nvarchar(max)",
+      "STRING_AGG(expression, separator) [WITHIN GROUP (ORDER BY order_expression)] -> varchar or nvarchar",
     description:
-      "Joins the texts of a group into one, with the separator between them and without NULLs.",
+      "Joins the texts of a group into one, with the separator between them and without NULLs. The result holds at most 8000 bytes unless the texts have a (max) type.",
     example: "SELECT STRING_AGG(region, ', ') FROM orders",
     snippet: "STRING_AGG($1, '$2')$0",
   },
@@ -93,7 +93,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "GROUPING",
-    signature: "GROUPING(column) -> int",
+    signature: "GROUPING(column) -> tinyint",
     description:
       "Returns 1 in a row that totals over the column, as ROLLUP and CUBE add them, and 0 in a row grouped by it.",
     example: "SELECT region, GROUPING(region), SUM(total) FROM orders GROUP BY ROLLUP (region)",

@@ -4,7 +4,7 @@ import type { FunctionEntry } from "../format.ts";
 export const mathematicalFunctions: readonly FunctionEntry[] = [
   {
     name: "ABS",
-    signature: "ABS(float_expression) -> same as expression",
+    signature: "ABS(expression) -> same as expression",
     description: "Returns the number without its sign.",
     example: "SELECT ABS(-7)",
     snippet: "ABS($1)$0",
@@ -42,8 +42,8 @@ export const mathematicalFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "CEILING",
-    signature: "CEILING(float_expression) -> same as expression",
-    description: "Rounds up to the nearest whole number. Another name for CEIL.",
+    signature: "CEILING(expression) -> same as expression",
+    description: "Rounds up to the nearest whole number.",
     example: "SELECT CEILING(4.2)",
     snippet: "CEILING($1)$0",
   },
@@ -63,8 +63,9 @@ export const mathematicalFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "DEGREES",
-    signature: "DEGREES(float_expression) -> same as expression",
-    description: "Converts an angle from radians to degrees.",
+    signature: "DEGREES(expression) -> same as expression",
+    description:
+      "Converts an angle from radians to degrees. An integer gives an integer, without the fraction.",
     example: "SELECT DEGREES(PI())",
     snippet: "DEGREES($1)$0",
   },
@@ -77,7 +78,7 @@ export const mathematicalFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "FLOOR",
-    signature: "FLOOR(float_expression) -> same as expression",
+    signature: "FLOOR(expression) -> same as expression",
     description: "Rounds down to the nearest whole number.",
     example: "SELECT FLOOR(4.8)",
     snippet: "FLOOR($1)$0",
@@ -105,15 +106,17 @@ export const mathematicalFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "POWER",
-    signature: "POWER(float_expression, y) -> same as expression",
-    description: "Raises the first number to the power of the second.",
+    signature: "POWER(expression, y) -> same as expression",
+    description:
+      "Raises the first number to the power of the second. The result has the type of the first, so POWER(2, -1) is 0.",
     example: "SELECT POWER(2, 10)",
     snippet: "POWER($1, $2)$0",
   },
   {
     name: "RADIANS",
-    signature: "RADIANS(float_expression) -> same as expression",
-    description: "Converts an angle from degrees to radians.",
+    signature: "RADIANS(expression) -> same as expression",
+    description:
+      "Converts an angle from degrees to radians. An integer gives an integer, without the fraction.",
     example: "SELECT RADIANS(180.0)",
     snippet: "RADIANS($1)$0",
   },
@@ -135,7 +138,7 @@ export const mathematicalFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "SIGN",
-    signature: "SIGN(float_expression) -> same as expression",
+    signature: "SIGN(expression) -> same as expression",
     description: "Returns -1 for a negative number, 0 for zero and 1 for a positive one.",
     example: "SELECT SIGN(-7)",
     snippet: "SIGN($1)$0",

@@ -105,7 +105,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "QUOTENAME",
     signature: "QUOTENAME(string [, quote_character]) -> nvarchar(258)",
     description:
-      "Puts a name in square brackets, or other quotes, so that it is a valid identifier.",
+      "Puts a name in square brackets, or other quotes, so that it is a valid identifier. A name of more than 128 characters gives NULL.",
     example: "SELECT QUOTENAME('order date')",
     snippet: "QUOTENAME($1)$0",
   },
@@ -202,7 +202,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "TRANSLATE",
     signature: "TRANSLATE(string, from, to) -> varchar or nvarchar",
     description:
-      "Replaces each character found in the first list by the one at the same place in the second.",
+      "Replaces each character found in the first list by the one at the same place in the second. Lists of different lengths are an error.",
     example: "SELECT TRANSLATE('hello', 'el', 'ip')",
     snippet: "TRANSLATE($1, '$2', '$3')$0",
   },

@@ -71,7 +71,8 @@ export const systemFunctions: readonly FunctionEntry[] = [
   {
     name: "ISNULL",
     signature: "ISNULL(check_expression, replacement_value) -> same as check_expression",
-    description: "Returns the first argument, or the replacement when that is NULL.",
+    description:
+      "Returns the first argument, or the replacement when that is NULL. The replacement takes the first argument's type and may be cut to its length.",
     example: "SELECT ISNULL(region, 'unknown') FROM orders",
     snippet: "ISNULL($1, $2)$0",
   },

@@ -46,8 +46,8 @@ export const conditionalFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "NVL",
-    signature: "NVL(expression, fallback) -> ANY",
-    description: "Returns the first argument, or the fallback when that is NULL.",
+    signature: "NVL(expression1, expression2, ...) -> ANY",
+    description: "Returns the first argument that is not NULL. Another name for COALESCE.",
     example: "SELECT NVL(region, 'unknown') FROM orders",
     snippet: "NVL($1, $2)$0",
     docPath: "r_NVL_function",

@@ -48,7 +48,8 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     signature: "DATE_CMP_TIMESTAMPTZ(date, timestamptz) -> INTEGER",
     description:
       "Compares a date with a timestamp with time zone and returns -1, 0 or 1 when the date is earlier, the same or later.",
-    example: "SELECT DATE_CMP_TIMESTAMPTZ(DATE '2024-01-01', CURRENT_TIMESTAMP); -- -1",
+    example:
+      "SELECT DATE_CMP_TIMESTAMPTZ(DATE '2024-01-01', '2024-06-01 12:00:00+00'::TIMESTAMPTZ); -- -1",
     snippet: "DATE_CMP_TIMESTAMPTZ($1, $2)$0",
   },
   {
@@ -128,7 +129,7 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     name: "MONTHS_BETWEEN",
     signature: "MONTHS_BETWEEN(date1, date2) -> FLOAT8",
     description:
-      "Returns the first date minus the second in months, with a fraction when their days of the month differ.",
+      "Returns the first date minus the second in months, with a fraction when their days of the month differ, unless both are the last of their months.",
     example: "SELECT MONTHS_BETWEEN(DATE '2024-03-15', DATE '2024-01-15'); -- 2",
     snippet: "MONTHS_BETWEEN($1, $2)$0",
     docPath: "r_MONTHS_BETWEEN_function",
@@ -178,7 +179,7 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     description:
       "Compares a timestamp with one that has a time zone and returns -1, 0 or 1 when the first is earlier, the same or later.",
     example:
-      "SELECT TIMESTAMP_CMP_TIMESTAMPTZ(TIMESTAMP '2024-03-15 10:30:45', CURRENT_TIMESTAMP); -- -1",
+      "SELECT TIMESTAMP_CMP_TIMESTAMPTZ(TIMESTAMP '2024-03-15 10:30:45', '2024-06-01 12:00:00+00'::TIMESTAMPTZ); -- -1",
     snippet: "TIMESTAMP_CMP_TIMESTAMPTZ($1, $2)$0",
   },
   {
@@ -186,7 +187,8 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     signature: "TIMESTAMPTZ_CMP(timestamptz1, timestamptz2) -> INTEGER",
     description:
       "Compares a timestamp that has a time zone with another and returns -1, 0 or 1 when the first is earlier, the same or later.",
-    example: "SELECT TIMESTAMPTZ_CMP(CURRENT_TIMESTAMP, '2024-03-15 10:30:45+00'); -- 1",
+    example:
+      "SELECT TIMESTAMPTZ_CMP('2024-06-01 12:00:00+00'::TIMESTAMPTZ, '2024-03-15 10:30:45+00'); -- 1",
     snippet: "TIMESTAMPTZ_CMP($1, $2)$0",
   },
   {
@@ -194,7 +196,8 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     signature: "TIMESTAMPTZ_CMP_DATE(timestamptz, date) -> INTEGER",
     description:
       "Compares a timestamp that has a time zone with a date and returns -1, 0 or 1 when the first is earlier, the same or later.",
-    example: "SELECT TIMESTAMPTZ_CMP_DATE(CURRENT_TIMESTAMP, DATE '2024-03-15'); -- 1",
+    example:
+      "SELECT TIMESTAMPTZ_CMP_DATE('2024-06-01 12:00:00+00'::TIMESTAMPTZ, DATE '2024-03-15'); -- 1",
     snippet: "TIMESTAMPTZ_CMP_DATE($1, $2)$0",
   },
   {
@@ -203,7 +206,7 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     description:
       "Compares a timestamp that has a time zone with one without and returns -1, 0 or 1 when the first is earlier, the same or later.",
     example:
-      "SELECT TIMESTAMPTZ_CMP_TIMESTAMP(CURRENT_TIMESTAMP, TIMESTAMP '2024-03-15 10:30:45'); -- 1",
+      "SELECT TIMESTAMPTZ_CMP_TIMESTAMP('2024-06-01 12:00:00+00'::TIMESTAMPTZ, TIMESTAMP '2024-03-15 10:30:45'); -- 1",
     snippet: "TIMESTAMPTZ_CMP_TIMESTAMP($1, $2)$0",
   },
   {

@@ -38,7 +38,8 @@ export const jsonFunctions: readonly FunctionEntry[] = [
     name: "JSON_EXTRACT_PATH_TEXT",
     signature:
       "JSON_EXTRACT_PATH_TEXT(json_string, 'path_element' [, ...] [, null_if_invalid]) -> VARCHAR",
-    description: "Follows up to five keys into JSON text and returns the value there as text.",
+    description:
+      "Follows up to five keys into JSON text and returns the value there as text, or NULL when a key is missing.",
     example: "SELECT JSON_EXTRACT_PATH_TEXT('{\"a\": 1, \"b\": [2, 3]}', 'a'); -- 1",
     snippet: "JSON_EXTRACT_PATH_TEXT($1, '$2')$0",
     docPath: "JSON_EXTRACT_PATH_TEXT",
@@ -54,7 +55,7 @@ export const jsonFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "JSON_ARRAY_LENGTH",
-    signature: "JSON_ARRAY_LENGTH(json) -> INTEGER",
+    signature: "JSON_ARRAY_LENGTH(json [, null_if_invalid]) -> INTEGER",
     description: "Returns the number of elements in the outermost JSON array.",
     example: "SELECT JSON_ARRAY_LENGTH('[1, 2, 3]'); -- 3",
     snippet: "JSON_ARRAY_LENGTH($1)$0",
@@ -63,7 +64,8 @@ export const jsonFunctions: readonly FunctionEntry[] = [
   {
     name: "IS_VALID_JSON",
     signature: "IS_VALID_JSON(json_string) -> BOOLEAN",
-    description: "Tells whether a text is well-formed JSON.",
+    description:
+      "Tells whether a text is a well-formed JSON object. For an array it is false; IS_VALID_JSON_ARRAY checks those.",
     example: 'SELECT IS_VALID_JSON(\'{"a": 1, "b": [2, 3]}\'); -- true',
     snippet: "IS_VALID_JSON($1)$0",
     docPath: "IS_VALID_JSON",
@@ -118,7 +120,7 @@ export const jsonFunctions: readonly FunctionEntry[] = [
   {
     name: "IS_SCALAR",
     signature: "IS_SCALAR(super_expression) -> BOOLEAN",
-    description: "Tells whether a SUPER value is neither an array nor an object.",
+    description: "Tells whether a SUPER value is neither an array, nor an object, nor null.",
     example: "SELECT IS_SCALAR(payload) FROM events",
     snippet: "IS_SCALAR($1)$0",
     docPath: "r_is_scalar",
@@ -166,7 +168,8 @@ export const jsonFunctions: readonly FunctionEntry[] = [
   {
     name: "IS_DECIMAL",
     signature: "IS_DECIMAL(super_expression) -> BOOLEAN",
-    description: "Tells whether a SUPER value is a decimal number.",
+    description:
+      "Tells whether a SUPER value is a number that is not floating-point, integers included.",
     example: "SELECT IS_DECIMAL(payload) FROM events",
     snippet: "IS_DECIMAL($1)$0",
     docPath: "r_is_decimal",

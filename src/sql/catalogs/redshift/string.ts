@@ -56,8 +56,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "CHR",
-    signature: "CHR(code) -> VARCHAR",
-    description: "Returns the character with the given code point.",
+    signature: "CHR(code) -> CHAR",
+    description: "Returns the character with the given ASCII code, or NULL when there is none.",
     example: "SELECT CHR(65); -- A",
     snippet: "CHR($1)$0",
   },
@@ -78,8 +78,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "CRC32",
-    signature: "CRC32(string) -> BIGINT",
-    description: "Returns the 32-bit cyclic redundancy checksum of a text.",
+    signature: "CRC32(string) -> VARCHAR",
+    description: "Returns the CRC-32C checksum of a text as 8 hexadecimal digits.",
     example: "SELECT CRC32('hello')",
     snippet: "CRC32($1)$0",
     docPath: "crc32-function",
@@ -137,17 +137,17 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "LPAD",
-    signature: "LPAD(string, length, 'pad') -> VARCHAR",
+    signature: "LPAD(string, length [, 'pad']) -> VARCHAR",
     description:
-      "Fills a text on the left with the pad up to the length, and cuts a longer text down to it.",
+      "Fills a text on the left with blanks or the pad up to the length, and cuts a longer text down to it.",
     example: "SELECT LPAD('7', 3, '0'); -- 007",
     snippet: "LPAD($1, $2, '$3')$0",
   },
   {
     name: "RPAD",
-    signature: "RPAD(string, length, 'pad') -> VARCHAR",
+    signature: "RPAD(string, length [, 'pad']) -> VARCHAR",
     description:
-      "Fills a text on the right with the pad up to the length, and cuts a longer text down to it.",
+      "Fills a text on the right with blanks or the pad up to the length, and cuts a longer text down to it.",
     example: "SELECT RPAD('7', 3, '0'); -- 700",
     snippet: "RPAD($1, $2, '$3')$0",
     docPath: "r_LPAD",
@@ -198,7 +198,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "REGEXP_COUNT",
-    signature: "REGEXP_COUNT(string, 'pattern') -> INTEGER",
+    signature: "REGEXP_COUNT(string, 'pattern' [, position [, 'parameters']]) -> INTEGER",
     description: "Counts the matches of a regular expression in a text.",
     example: "SELECT REGEXP_COUNT('a1b22', '[0-9]+'); -- 2",
     snippet: "REGEXP_COUNT($1, '$2')$0",
@@ -206,7 +206,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "REGEXP_INSTR",
-    signature: "REGEXP_INSTR(string, 'pattern'[, position[, occurrence]]) -> INTEGER",
+    signature:
+      "REGEXP_INSTR(string, 'pattern' [, position [, occurrence [, option [, 'parameters']]]]) -> INTEGER",
     description:
       "Returns where a match of a regular expression begins, counted from 1, or 0 without one.",
     example: "SELECT REGEXP_INSTR('ab12', '[0-9]+'); -- 3",
@@ -225,8 +226,10 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "REGEXP_SUBSTR",
-    signature: "REGEXP_SUBSTR(string, 'pattern'[, position[, occurrence]]) -> VARCHAR",
-    description: "Returns the part of a text that matches a regular expression.",
+    signature:
+      "REGEXP_SUBSTR(string, 'pattern' [, position [, occurrence [, 'parameters']]]) -> VARCHAR",
+    description:
+      "Returns the part of a text that matches a regular expression, or an empty text when none does.",
     example: "SELECT REGEXP_SUBSTR('ab12', '[0-9]+'); -- 12",
     snippet: "REGEXP_SUBSTR($1, '$2')$0",
     docPath: "REGEXP_SUBSTR",
@@ -278,7 +281,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "SPLIT_PART",
     signature: "SPLIT_PART(string, 'delimiter', index) -> VARCHAR",
-    description: "Cuts a text at each delimiter and returns one piece, counted from 1.",
+    description:
+      "Cuts a text at each delimiter and returns one piece, counted from 1, or an empty text when there are fewer pieces.",
     example: "SELECT SPLIT_PART('a,b,c', ',', 2); -- b",
     snippet: "SPLIT_PART($1, '$2', $3)$0",
     docPath: "SPLIT_PART",

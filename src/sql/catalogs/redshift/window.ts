@@ -21,7 +21,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "DENSE_RANK",
-    signature: "DENSE_RANK() OVER ([PARTITION BY expr_list] [ORDER BY order_list]) -> INTEGER",
+    signature: "DENSE_RANK() OVER ([PARTITION BY expr_list] [ORDER BY order_list]) -> BIGINT",
     description: "Returns the row's rank from 1, where equal rows share a rank and leave no gap.",
     example: "SELECT DENSE_RANK() OVER (ORDER BY total) FROM orders",
     snippet: "DENSE_RANK() OVER ($1)$0",

@@ -28,7 +28,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
     name: "APPROX_TOP_K",
     signature: "APPROX_TOP_K(expr [, k [, counters]]) -> ARRAY",
     description:
-      "Estimates the k most frequent values and returns them as pairs of value and count.",
+      "Estimates the k most frequent values (1 unless given) and returns them as pairs of value and count.",
     example: "SELECT APPROX_TOP_K(region, 3) FROM orders",
     snippet: "APPROX_TOP_K($1, $2)$0",
   },
@@ -101,7 +101,8 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "COUNT_IF",
     signature: "COUNT_IF(condition) -> NUMBER",
-    description: "Counts the rows for which the condition is true.",
+    description:
+      "Counts the rows for which the condition is true, but gives NULL, not 0, when there is none.",
     example: "SELECT COUNT_IF(total > 15) FROM orders",
     snippet: "COUNT_IF($1)$0",
   },

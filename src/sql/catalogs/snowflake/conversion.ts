@@ -20,7 +20,7 @@ export const conversionFunctions: readonly FunctionEntry[] = [
     name: "TO_BOOLEAN",
     signature: "TO_BOOLEAN(expr) -> BOOLEAN",
     description:
-      "Converts texts such as 'yes', 'off' or '1' to a boolean. Any other text is an error.",
+      "Converts texts such as 'yes', 'off' or '1' to a boolean. Any other text is an error. A number is true unless it is 0.",
     example: "SELECT TO_BOOLEAN('yes')",
     snippet: "TO_BOOLEAN($1)$0",
   },
@@ -49,7 +49,7 @@ export const conversionFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "TO_NUMBER",
-    signature: "TO_NUMBER(expr [, format [, precision [, scale]]]) -> NUMBER",
+    signature: "TO_NUMBER(expr [, format] [, precision [, scale]]) -> NUMBER",
     description:
       "Converts a text, float or VARIANT to a fixed-point number, rounded to the scale, which is 0 unless given.",
     example: "SELECT TO_NUMBER('1,234', '9,999')",
@@ -57,7 +57,7 @@ export const conversionFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "TO_NUMERIC",
-    signature: "TO_NUMERIC(expr [, format [, precision [, scale]]]) -> NUMBER",
+    signature: "TO_NUMERIC(expr [, format] [, precision [, scale]]) -> NUMBER",
     description:
       "Converts a text to a fixed-point number like TO_NUMBER. A text that is no number is an error.",
     example: "SELECT TO_NUMERIC('42')",
@@ -110,7 +110,7 @@ export const conversionFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "TRY_TO_NUMBER",
-    signature: "TRY_TO_NUMBER(string_expr [, format [, precision [, scale]]]) -> NUMBER | NULL",
+    signature: "TRY_TO_NUMBER(string_expr [, format] [, precision [, scale]]) -> NUMBER | NULL",
     description:
       "Converts a text to a fixed-point number like TO_NUMBER. A text that is no number gives NULL.",
     example: "SELECT TRY_TO_NUMBER('42')",

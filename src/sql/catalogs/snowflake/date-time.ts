@@ -64,7 +64,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "DATEADD",
-    signature: "DATEADD(date_or_time_part, value, date_or_time_expr) -> DATE | TIMESTAMP",
+    signature: "DATEADD(date_or_time_part, value, date_or_time_expr) -> DATE | TIME | TIMESTAMP",
     description:
       "Adds a number of units such as days or months to a date or time; a negative number goes back.",
     example: "SELECT DATEADD('day', 7, DATE '2024-03-15')",

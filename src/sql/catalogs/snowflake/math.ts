@@ -42,8 +42,8 @@ export const mathFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "CEIL",
-    signature: "CEIL(x) -> same as input",
-    description: "Rounds up to the nearest whole number.",
+    signature: "CEIL(x [, scale]) -> same as input",
+    description: "Rounds up to the given number of decimal places, or to a whole number.",
     example: "SELECT CEIL(4.2)",
     snippet: "CEIL($1)$0",
   },
@@ -84,8 +84,8 @@ export const mathFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "FLOOR",
-    signature: "FLOOR(x) -> same as input",
-    description: "Rounds down to the nearest whole number.",
+    signature: "FLOOR(x [, scale]) -> same as input",
+    description: "Rounds down to the given number of decimal places, or to a whole number.",
     example: "SELECT FLOOR(4.8)",
     snippet: "FLOOR($1)$0",
   },
@@ -170,8 +170,9 @@ export const mathFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "ROUND",
-    signature: "ROUND(x [, scale]) -> same as input",
-    description: "Rounds to the given number of decimal places, or to a whole number.",
+    signature: "ROUND(x [, scale [, rounding_mode]]) -> same as input",
+    description:
+      "Rounds to the given number of decimal places, or to a whole number. Halves go away from zero unless the mode is 'HALF_TO_EVEN'.",
     example: "SELECT ROUND(3.14159, 2)",
     snippet: "ROUND($1, $2)$0",
   },

@@ -36,7 +36,7 @@ export const semiStructuredFunctions: readonly FunctionEntry[] = [
     name: "ARRAY_SLICE",
     signature: "ARRAY_SLICE(array, from, to) -> ARRAY",
     description:
-      "Returns the elements from one index, counted from 0, up to but not including another.",
+      "Returns the elements from one index, counted from 0, up to but not including another. A negative index counts from the end.",
     example: "SELECT ARRAY_SLICE([3, 1, 2], 0, 2)",
     snippet: "ARRAY_SLICE($1, $2, $3)$0",
   },
@@ -105,7 +105,7 @@ export const semiStructuredFunctions: readonly FunctionEntry[] = [
     name: "OBJECT_INSERT",
     signature: "OBJECT_INSERT(object, key, value [, update_flag]) -> OBJECT",
     description:
-      "Returns an object with a key added. An existing key is replaced only when the flag is true.",
+      "Returns an object with a key added. An existing key is replaced when the flag is true, and is an error otherwise.",
     example: "SELECT OBJECT_INSERT(OBJECT_CONSTRUCT('a', 1), 'b', 2)",
     snippet: "OBJECT_INSERT($1, '$2', $3)$0",
   },

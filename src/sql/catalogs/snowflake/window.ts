@@ -29,7 +29,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
   {
     name: "LAG",
     signature:
-      "LAG(expr[, offset[, default]]) OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+      "LAG(expr[, offset[, default]]) [IGNORE | RESPECT NULLS] OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
     description:
       "Returns the value from offset rows before the current one (1 unless given), or else the default or NULL.",
     example: "SELECT LAG(total, 1) OVER (ORDER BY total) FROM orders",
@@ -48,7 +48,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
   {
     name: "LEAD",
     signature:
-      "LEAD(expr[, offset[, default]]) OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+      "LEAD(expr[, offset[, default]]) [IGNORE | RESPECT NULLS] OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
     description:
       "Returns the value from offset rows after the current one (1 unless given), or else the default or NULL.",
     example: "SELECT LEAD(total, 1) OVER (ORDER BY total) FROM orders",
@@ -57,7 +57,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
   {
     name: "NTH_VALUE",
     signature:
-      "NTH_VALUE(expr, n) [IGNORE | RESPECT NULLS] OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
+      "NTH_VALUE(expr, n) [FROM FIRST | LAST] [IGNORE | RESPECT NULLS] OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
     description:
       "Returns the value from row n of the window frame, counted from 1, or NULL when there are fewer rows.",
     example:

@@ -111,7 +111,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "ANY_VALUE",
     signature: "ANY_VALUE(x) -> [same as input]",
-    description: "Returns the value from an arbitrary row of the group.",
+    description: "Returns some value of the group that is not NULL.",
     example: "SELECT ANY_VALUE(region) FROM orders",
     snippet: "ANY_VALUE($1)$0",
   },

@@ -57,7 +57,7 @@ export const arrayFunctions: readonly FunctionEntry[] = [
     name: "ARRAY_INTERSECT",
     signature: "ARRAY_INTERSECT(array1, array2) -> array",
     description: "Returns the elements that occur in both arrays, each once.",
-    example: "SELECT ARRAY_INTERSECT(ARRAY[3, 1, 2], ARRAY[3, 1, 2])",
+    example: "SELECT ARRAY_INTERSECT(ARRAY[3, 1, 2], ARRAY[2, 9])",
     snippet: "ARRAY_INTERSECT($1, $2)$0",
   },
   {
@@ -78,7 +78,7 @@ export const arrayFunctions: readonly FunctionEntry[] = [
   {
     name: "ARRAY_SORT",
     signature: "ARRAY_SORT(array) -> array",
-    description: "Returns the elements of an array in ascending order.",
+    description: "Returns the elements of an array in ascending order, with NULLs at the end.",
     example: "SELECT ARRAY_SORT(ARRAY[3, 1, 2])",
     snippet: "ARRAY_SORT($1)$0",
   },

@@ -4,9 +4,9 @@ import type { FunctionEntry } from "../format.ts";
 export const conditionalFunctions: readonly FunctionEntry[] = [
   {
     name: "IF",
-    signature: "IF(condition, expr_true, expr_false) -> TYPE",
+    signature: "IF(condition, expr_true[, expr_false]) -> TYPE",
     description:
-      "Returns the second argument when the condition is true, and the third when it is false or NULL.",
+      "Returns the second argument when the condition is true, otherwise the third, or NULL without one.",
     example: "SELECT IF(total > 15, 'large', 'small') FROM orders",
     snippet: "IF($1, $2, $3)$0",
   },

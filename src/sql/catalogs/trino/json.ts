@@ -49,7 +49,7 @@ export const jsonFunctions: readonly FunctionEntry[] = [
     name: "JSON_ARRAY_GET",
     signature: "JSON_ARRAY_GET(json_array, index) -> json",
     description:
-      "Returns the element at an index counted from 0. Strings lose their quotes and so are no valid JSON, which makes JSON_EXTRACT the safer choice.",
+      "Returns the element at an index counted from 0, or from the end when negative; NULL when there is none. Older versions strip a string of its quotes.",
     example: "SELECT JSON_ARRAY_GET('[1, 2, 3]', 0)",
     snippet: "JSON_ARRAY_GET($1, $2)$0",
   },
@@ -87,7 +87,8 @@ export const jsonFunctions: readonly FunctionEntry[] = [
   {
     name: "JSON_ARRAY",
     signature: "JSON_ARRAY(value, ...) -> varchar",
-    description: "Builds a JSON array from its arguments.",
+    description:
+      "Builds the text of a JSON array from its arguments, leaving out NULLs unless NULL ON NULL follows them.",
     example: "SELECT JSON_ARRAY(1, 'two', TRUE)",
     snippet: "JSON_ARRAY($1)$0",
   },

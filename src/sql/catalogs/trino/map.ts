@@ -27,8 +27,7 @@ export const mapFunctions: readonly FunctionEntry[] = [
     name: "MAP_CONCAT",
     signature: "MAP_CONCAT(map1, map2, ...) -> map(K, V)",
     description: "Merges maps into one; for a key that occurs in several, the last value wins.",
-    example:
-      "SELECT MAP_CONCAT(MAP(ARRAY['a', 'b'], ARRAY[1, 2]), MAP(ARRAY['a', 'b'], ARRAY[1, 2]))",
+    example: "SELECT MAP_CONCAT(MAP(ARRAY['a', 'b'], ARRAY[1, 2]), MAP(ARRAY['b'], ARRAY[9]))",
     snippet: "MAP_CONCAT($1, $2)$0",
   },
   {
@@ -50,14 +49,14 @@ export const mapFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "TRANSFORM_KEYS",
-    signature: "TRANSFORM_KEYS(map, lambda) -> map(K, V)",
+    signature: "TRANSFORM_KEYS(map(K1, V), function(K1, V, K2)) -> map(K2, V)",
     description: "Replaces each key of a map by what the lambda makes of key and value.",
     example: "SELECT TRANSFORM_KEYS(MAP(ARRAY['a', 'b'], ARRAY[1, 2]), (k, v) -> UPPER(k))",
     snippet: "TRANSFORM_KEYS($1, (k, v) -> $2)$0",
   },
   {
     name: "TRANSFORM_VALUES",
-    signature: "TRANSFORM_VALUES(map, lambda) -> map(K, V)",
+    signature: "TRANSFORM_VALUES(map(K, V1), function(K, V1, V2)) -> map(K, V2)",
     description: "Replaces each value of a map by what the lambda makes of key and value.",
     example: "SELECT TRANSFORM_VALUES(MAP(ARRAY['a', 'b'], ARRAY[1, 2]), (k, v) -> v * 10)",
     snippet: "TRANSFORM_VALUES($1, (k, v) -> $2)$0",

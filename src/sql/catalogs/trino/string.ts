@@ -5,7 +5,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "CONCAT",
     signature: "CONCAT(string1, string2, ...) -> varchar",
-    description: "Joins its arguments into one text.",
+    description: "Joins its arguments into one text, or gives NULL when any of them is NULL.",
     example: "SELECT CONCAT('data', 'base')",
     snippet: "CONCAT($1, $2)$0",
   },
@@ -20,7 +20,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "SUBSTR",
     signature: "SUBSTR(string, start[, length]) -> varchar",
     description:
-      "Returns the part of a text that begins at a position counted from 1 and has the given length, or else runs to the end.",
+      "Returns the part of a text that begins at a position counted from 1, or from the end when negative, and has the given length, or else runs to the end.",
     example: "SELECT SUBSTR('hello', 2, 3)",
     snippet: "SUBSTR($1, $2, $3)$0",
   },
@@ -28,7 +28,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "SUBSTRING",
     signature: "SUBSTRING(string, start[, length]) -> varchar",
     description:
-      "Returns the part of a text that begins at a position counted from 1 and has the given length, or else runs to the end, like SUBSTR.",
+      "Returns the part of a text that begins at a position counted from 1, or from the end when negative, and has the given length, or else runs to the end, like SUBSTR.",
     example: "SELECT SUBSTRING('hello', 2, 3)",
     snippet: "SUBSTRING($1, $2, $3)$0",
   },
@@ -63,7 +63,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "SPLIT_PART",
     signature: "SPLIT_PART(string, delimiter, index) -> varchar",
-    description: "Cuts a text at each delimiter and returns one piece, counted from 1.",
+    description:
+      "Cuts a text at each delimiter and returns one piece, counted from 1, or NULL when there are fewer pieces.",
     example: "SELECT SPLIT_PART('a,b,c', ',', 2)",
     snippet: "SPLIT_PART($1, '$2', $3)$0",
   },
@@ -90,8 +91,9 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "REPLACE",
-    signature: "REPLACE(string, search, replacement) -> varchar",
-    description: "Replaces every occurrence of the search text.",
+    signature: "REPLACE(string, search[, replacement]) -> varchar",
+    description:
+      "Replaces every occurrence of the search text, or without a replacement removes it.",
     example: "SELECT REPLACE('a-b-c', '-', '+')",
     snippet: "REPLACE($1, '$2', '$3')$0",
   },
