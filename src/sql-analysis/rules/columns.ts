@@ -1,0 +1,169 @@
+/** The columns of select lists and join conditions, held against the relations of their scope. */
+import { Severity } from "../diagnostics.ts";
+import {
+  catalogFieldType,
+  type CatalogTable,
+  findByName,
+  findPhysicalColumn,
+} from "../scopes/catalog-tables.ts";
+import { declaredTypeIn } from "../scopes/column-types.ts";
+import { collectColumns, hasLateralAliases } from "../scopes/read-columns.ts";
+import {
+  type ColumnUse,
+  columnUseOf,
+  type CteExport,
+  hasKnownColumns,
+  isNaturalJoin,
+  joinsOf,
+  type QueryScope,
+  resolveColumnPrefix,
+  scopeChainOf,
+  type ScopeTable,
+  unqualifiedColumnCandidates,
+} from "../scopes/scope.ts";
+import { mayHaveFields } from "../scopes/type-names.ts";
+import { onlyOne } from "../only-one.ts";
+import { children, columnLabel, sameName } from "../syntax-tree.ts";
+import { rangeOf, type RuleContext } from "./context.ts";
+import { applySemanticFieldRules, physicalColumnMisuse, type Problem } from "./semantic-fields.ts";
+
+const BIGQUERY_PSEUDO_COLUMN = /^_(PARTITIONTIME|PARTITIONDATE|TABLE_SUFFIX|FILE_NAME)$/i;
+
+export function checkJoinConditionColumns(context: RuleContext): void {
+  const { aggregateNames, dialect, options } = context;
+  for (const scope of context.scopes) {
+    for (const table of joinsOf(scope)) {
+      // Tables that are joined later make nothing ambiguous here.
+      const joinedSoFar = scope.relations.slice(0, scope.relations.indexOf(table) + 1);
+      const relations = joinedSoFar.filter((one) => one === table || !isFilterOnly(one));
+      for (const { expression } of collectColumns(table.join.on, aggregateNames)) {
+        const use = columnUseOf(expression, scope)!;
+        const place = { scope, relations, aliasesInSight: Infinity, isJoinCondition: true };
+        checkColumn(context, use, place, (dataset) => {
+          if (!catalogFieldType(dataset.entry, use.name)) return unknownColumn(use);
+          const isPhysical = options.physicalColumnsOnly && !options.skipSemanticValidation;
+          return isPhysical ? physicalColumnMisuse(dataset, use.name, dialect) : undefined;
+        });
+      }
+    }
+  }
+}
+
+export function checkSelectColumns(context: RuleContext): void {
+  for (const scope of context.scopes) {
+    const relations = scope.relations.filter((relation) => !isFilterOnly(relation));
+    for (const [position, item] of children(scope.select).entries()) {
+      const place = { scope, relations, aliasesInSight: position, isJoinCondition: false };
+      for (const { expression, aggregator } of collectColumns(item, context.aggregateNames)) {
+        const use = columnUseOf(expression, scope)!;
+        checkColumn(context, use, place, (dataset) =>
+          applySemanticFieldRules(context, dataset, use, aggregator),
+        );
+      }
+    }
+  }
+}
+
+interface Place {
+  readonly scope: QueryScope;
+  /** Those whose columns can be read there. */
+  readonly relations: readonly ScopeTable[];
+  /** How many items of the select list stand before it. */
+  readonly aliasesInSight: number;
+  readonly isJoinCondition: boolean;
+}
+
+/** `judgeField` decides on a name that its table does not have as a physical column. */
+function checkColumn(
+  context: RuleContext,
+  use: ColumnUse,
+  place: Place,
+  judgeField: (dataset: CatalogTable) => Problem | undefined,
+): void {
+  const report = ({ severity, message }: Problem, at = use.identifier) =>
+    context.report(severity, rangeOf(context, at, columnLabel(use)), message);
+  const { physicalColumnsOnly } = context.options;
+  const isBare = use.qualifier === undefined;
+
+  const candidates = isBare
+    ? unqualifiedColumnCandidates(use.name, place.relations, physicalColumnsOnly)
+    : [];
+  if (candidates.length > 1) {
+    if (!isSharedByJoin(use.name, place.scope))
+      report(error(`Column name ${use.name} is ambiguous`));
+    return;
+  }
+
+  const relation = isBare ? (candidates[0] ?? onlyOne(place.relations)) : use.relation;
+  if (relation && hasColumn(relation, use.name)) return;
+  if (mayExist(use, place, context.dialect)) return;
+  if (relation?.cte) report(notExported(relation.cte, use.name));
+  else if (relation?.dataset) {
+    const problem = judgeField(relation.dataset);
+    if (problem) report(problem);
+  } else if (!isBare && place.isJoinCondition) {
+    report(error(`Unknown table alias: '${use.qualifier}'`), use.root);
+  } else report(unknownColumn(use));
+}
+
+function hasColumn({ cte, dataset }: ScopeTable, name: string): boolean {
+  const found = cte
+    ? findByName(cte.exportedColumns, name)
+    : dataset && findPhysicalColumn(dataset.entry, name);
+  return found !== undefined;
+}
+
+/** Whether a column that was not found may exist all the same. Silence is better than doubt. */
+function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): boolean {
+  if (dialect === "bigquery" && BIGQUERY_PSEUDO_COLUMN.test(use.name)) return true;
+  const { scope, aliasesInSight } = place;
+  const chain = scopeChainOf(scope);
+  const root = String(use.root.args.this);
+  const isPath = chain.some(({ relations }) =>
+    onlyOne(relations.filter((one) => hasColumnWithFields(one, root))),
+  );
+  // Behind an alias, the name of a table is free to mean a column.
+  const namesRelation = sameName(use.relation?.alias ?? use.relation?.name, use.qualifier);
+  if (use.qualifier !== undefined && isPath && !namesRelation) return true;
+  if (use.relation) return !hasKnownColumns(use.relation);
+
+  if (chain.some(({ relations }) => !relations.every(hasKnownColumns))) return true;
+  const isAlias = chain.some((around) =>
+    around.selectAliases.some(
+      ({ alias, position }) =>
+        sameName(alias, root) && (around !== scope || position < aliasesInSight),
+    ),
+  );
+  if (isAlias && hasLateralAliases(dialect)) return true;
+  if (use.qualifier !== undefined) return false;
+  return (
+    // The whole row.
+    resolveColumnPrefix(root, scope) !== undefined ||
+    chain.slice(1).some(({ relations }) => unqualifiedColumnCandidates(root, relations).length > 0)
+  );
+}
+
+function hasColumnWithFields(relation: ScopeTable, name: string): boolean {
+  const [found] = unqualifiedColumnCandidates(name, [relation]);
+  return found !== undefined && mayHaveFields(declaredTypeIn(relation, name));
+}
+
+/** The right side of such a join only decides which rows stay. */
+const isFilterOnly = ({ join }: ScopeTable) => join?.kind === "SEMI" || join?.kind === "ANTI";
+
+function isSharedByJoin(name: string, scope: QueryScope): boolean {
+  return joinsOf(scope).some(
+    ({ join }) => isNaturalJoin(join) || join.using.some((used) => sameName(used, name)),
+  );
+}
+
+function notExported({ cteName, exportedColumns }: CteExport, column: string): Problem {
+  const names = exportedColumns.map(({ name }) => name).join(", ") || "none";
+  return error(
+    `Column '${column}' is not exported by CTE '${cteName}'. Available columns: ${names}`,
+  );
+}
+
+const unknownColumn = (use: ColumnUse) => error(`Unknown column: '${columnLabel(use)}'`);
+
+const error = (message: string): Problem => ({ severity: Severity.Error, message });

@@ -1,0 +1,52 @@
+/** Reserved words that stand as names without quotes. */
+import { cachedSqlDialectReference } from "../../sql/catalogs/dialect-reference.ts";
+import { isReservedKeyword } from "../../sql/catalogs/dialect-words.ts";
+import { isSupportedSqlDialect } from "../../sql/dialect-keys.ts";
+import { getSqlIdentifierEscaper } from "../../sql/sql-lexical-mask.ts";
+import { Severity } from "../diagnostics.ts";
+import type { ScopeTable } from "../scopes/scope.ts";
+import { child, identifierName, isQuoted, type MaybeNode } from "../syntax-tree.ts";
+import { rangeOf, type RuleContext } from "./context.ts";
+
+/** BigQuery lists these as reserved, but takes them as aliases. */
+const BIGQUERY_FREE_ALIAS =
+  /^(DELETE|INSERT|UPDATE|TABLE|SCHEMA|DATABASE|VIEW|INDEX|FUNCTION|PROCEDURE|DECLARE|BEGIN|COMMIT|ROLLBACK|GRANT|REVOKE)$/i;
+
+export function checkReservedKeywordIdentifiers(context: RuleContext): void {
+  const { dialect, scopes } = context;
+  const label = cachedSqlDialectReference(dialect)?.dialectLabel;
+  const quote =
+    dialect !== undefined && isSupportedSqlDialect(dialect)
+      ? getSqlIdentifierEscaper(dialect)
+      : (name: string) => `"${name}"`;
+  const reservedWordOf = (identifier: MaybeNode) => {
+    const name = isQuoted(identifier) ? undefined : identifierName(identifier);
+    return name !== undefined && isReservedKeyword(name, dialect) ? name : undefined;
+  };
+
+  for (const identifier of scopes.flatMap(({ relations }) => relations.flatMap(namesOf))) {
+    const name = reservedWordOf(identifier);
+    if (name === undefined) continue;
+    context.report(
+      Severity.Warning,
+      rangeOf(context, identifier, name),
+      `'${name}' is a reserved keyword in ${label}. Quote it as ${quote(name)}`,
+    );
+  }
+  if (dialect !== "bigquery") return;
+  for (const { aliasIdentifier } of scopes.flatMap(({ selectAliases }) => selectAliases)) {
+    const alias = reservedWordOf(aliasIdentifier);
+    if (alias === undefined || BIGQUERY_FREE_ALIAS.test(alias)) continue;
+    context.report(
+      Severity.Error,
+      rangeOf(context, aliasIdentifier, alias),
+      `'${alias}' is a reserved keyword in ${label} and cannot be used as an unquoted alias. Quote it as ${quote(alias)} or rename it (e.g. ${alias.toLowerCase()}_count).`,
+    );
+  }
+}
+
+/** The views of the warehouse need no quotes, and in quotes their case would matter. */
+function namesOf({ node, isNamed, dataset }: ScopeTable): MaybeNode[] {
+  if (!isNamed) return [child(child(node, "alias"))];
+  return dataset?.entry.databaseId === "system" ? [] : [child(node, "db"), child(node)];
+}

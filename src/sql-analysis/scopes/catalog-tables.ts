@@ -1,0 +1,105 @@
+/** Which entry of the catalogue a table's name means, and what the entry says of a field. */
+import type { DatasetCatalog, DatasetCatalogEntry } from "../../sql/catalogs/dataset-catalog.ts";
+import { findSystemView } from "../../sql/catalogs/system/system-catalog.ts";
+import { sameName } from "../syntax-tree.ts";
+
+export interface CatalogTable {
+  readonly key: string;
+  readonly entry: DatasetCatalogEntry;
+}
+
+/**
+ * A catalogue as one run sees it. Each index is made when it is first needed and serves this run
+ * only, since the caller may change the catalogue afterwards.
+ */
+export class CatalogTables {
+  readonly entries: DatasetCatalog;
+  readonly dialect: string | undefined;
+  readonly #unresolvedTables: ReadonlyMap<string, string> | undefined;
+  #keysByLowerCase: Map<string, string[]> | undefined;
+  #keysById: Map<string, string[]> | undefined;
+
+  constructor(
+    entries: DatasetCatalog,
+    dialect: string | undefined,
+    unresolvedTables?: ReadonlyMap<string, string>,
+  ) {
+    this.entries = entries;
+    this.dialect = dialect;
+    this.#unresolvedTables = unresolvedTables;
+  }
+
+  find(name: string): CatalogTable | undefined {
+    const key = this.#resolveCatalogTableName(name);
+    const entry = key === undefined ? undefined : this.entries.get(key);
+    return key === undefined || entry === undefined ? undefined : { key, entry };
+  }
+
+  /** The caller's warning for a table that it could not look up. */
+  unresolvedTableMessage(table: {
+    readonly name: string;
+    readonly db?: string | undefined;
+    readonly catalog?: string | undefined;
+  }): string | undefined {
+    const lookUp = (...parts: (string | undefined)[]) =>
+      this.#unresolvedTables?.get(parts.filter(Boolean).join(".").toLowerCase());
+    return lookUp(table.catalog, table.db, table.name) ?? lookUp(table.db, table.name);
+  }
+
+  keysOfDataset(id: string): readonly string[] {
+    this.#keysById ??= Map.groupBy(this.entries.keys(), (key) => this.entries.get(key)!.id);
+    return this.#keysById.get(id) ?? [];
+  }
+
+  #resolveCatalogTableName(name: string): string | undefined {
+    if (this.entries.has(name)) return name;
+    return this.#resolveByDialect(name) ?? findSystemView(name, this.entries);
+  }
+
+  #resolveByDialect(name: string): string | undefined {
+    const parts = name.split(".");
+    const withoutFirst = () => (parts.length === 3 ? this.#keysLike(parts.slice(1).join(".")) : []);
+    if (this.dialect === "snowflake") return withoutFirst()[0];
+    if (this.dialect !== "bigquery") return undefined;
+    const bare = this.#keysLike(parts.at(-1)!);
+    return (
+      this.#keysLike(name)[0] ?? withoutFirst().at(-1) ?? (bare.length === 1 ? bare[0] : undefined)
+    );
+  }
+
+  #keysLike(name: string): readonly string[] {
+    this.#keysByLowerCase ??= Map.groupBy(this.entries.keys(), (key) => key.toLowerCase());
+    return this.#keysByLowerCase.get(name.toLowerCase()) ?? [];
+  }
+}
+
+export const physicalColumnsOf = (entry: DatasetCatalogEntry) => entry.columnSchema ?? [];
+
+export function findPhysicalColumn(entry: DatasetCatalogEntry, name: string) {
+  return findByName(physicalColumnsOf(entry), name);
+}
+
+/** The declared type of a column, a dimension or a measure. */
+export function catalogFieldType(entry: DatasetCatalogEntry, name: string): string | undefined {
+  return (
+    findPhysicalColumn(entry, name)?.type ||
+    findByName(Object.values(entry.dimensions ?? {}), name)?.type ||
+    findByName(Object.values(entry.measures ?? {}), name)?.type ||
+    undefined
+  );
+}
+
+/** Keys come from outside: a column named `constructor` must not find a function. */
+export function fieldUnderKey<Field>(
+  fields: Readonly<Record<string, Field>> | undefined,
+  key: string,
+): Field | undefined {
+  return fields && Object.hasOwn(fields, key) ? fields[key] : undefined;
+}
+
+export function findByName<Named extends { readonly name: string }>(
+  all: readonly Named[],
+  name: string,
+): Named | undefined {
+  return all.find((named) => sameName(named.name, name));
+}

@@ -1,0 +1,188 @@
+/** The columns that a CTE, a derived table or an UNNEST offers to the query around it. */
+import { isNamedCall, likelyCallName } from "../calls.ts";
+import { onlyOne } from "../only-one.ts";
+import {
+  child,
+  children,
+  columnReferenceOf,
+  hasAny,
+  identifierName,
+  type MaybeNode,
+  sameName,
+  type SqlAstNode,
+  stripParens,
+  unaliased,
+} from "../syntax-tree.ts";
+import { ownPosition } from "../text-ranges.ts";
+import { findByName, physicalColumnsOf } from "./catalog-tables.ts";
+import { declaredColumnType, inferExpressionType } from "./column-types.ts";
+import {
+  type CteExport,
+  type ExportedColumn,
+  hasKnownColumns,
+  type QueryScope,
+  readsUnknownTable,
+  resolveColumnPrefix,
+  type ScopeTable,
+} from "./scope.ts";
+import {
+  arrayElementType,
+  mayHaveFields,
+  normalizeSqlTypeName,
+  parseStructFields,
+  typeFromColumnName,
+} from "./type-names.ts";
+
+/** Of what cannot be looked into. */
+export function unknownExport(cteName: string): CteExport {
+  return { cteName, exportedColumns: [], hasSelectStar: true, hasUnknownSource: false };
+}
+
+/** `owner` is the CTE or subquery, whose alias may name the columns anew. */
+export function buildCteExport(
+  cteName: string,
+  owner: SqlAstNode,
+  body: QueryScope,
+  dialect: string | undefined,
+): CteExport {
+  const scope = firstSelectScopeOf(body);
+  if (scope === undefined) return unknownExport(cteName);
+  const columns: ExportedColumn[] = [];
+  let hasSelectStar = hasAny(child(owner), "by_name");
+  for (const item of children(scope.select)) {
+    if (!standsForMany(item)) {
+      columns.push(exportedColumnOf(item, scope, dialect));
+      continue;
+    }
+    const expanded = starColumns(item, scope);
+    hasSelectStar ||= expanded.length === 0;
+    columns.push(...expanded.filter(({ name }) => !findByName(columns, name)));
+  }
+
+  const newNames = aliasColumnsOf(owner);
+  for (const [position, name] of newNames.entries()) {
+    // Behind a star that stayed unexpanded, nobody knows which column is at which place.
+    columns[position] = { type: "unknown", ...(!hasSelectStar && columns[position]), name };
+  }
+  return {
+    cteName,
+    exportedColumns: columns.filter(({ name }) => name !== ""),
+    hasSelectStar,
+    hasUnknownSource: readsUnknownTable(body),
+    derivedScope: scope === body && newNames.length === 0 ? scope : undefined,
+  };
+}
+
+export function buildUnnestExport(
+  cteName: string,
+  unnest: SqlAstNode,
+  scope: QueryScope,
+  dialect: string | undefined,
+): CteExport {
+  const declared = declaredColumnType(children(unnest)[0], scope) ?? "";
+  const fields = parseStructFields(declared);
+  const element = arrayElementType(declared);
+  const listed = aliasColumnsOf(unnest);
+  const names = [child(child(unnest, "alias")), child(unnest, "offset")].flatMap(
+    (name) => identifierName(name) ?? [],
+  );
+  // Without a list of columns, engines other than BigQuery make up names of their own.
+  const hasKnownNames = dialect === "bigquery" || listed.length > 0;
+  const hasKnownType = fields.length > 0 || (element !== undefined && !mayHaveFields(element));
+  return {
+    cteName,
+    exportedColumns: [
+      ...fields.map(declaredColumn),
+      ...[...listed, ...names].map((name) => ({ name, type: "unknown" as const })),
+    ],
+    hasSelectStar: !(hasKnownNames && hasKnownType),
+    hasUnknownSource: false,
+  };
+}
+
+/** `a` and `b` of `t(a, b)`. */
+export function aliasColumnsOf(relation: SqlAstNode): string[] {
+  return children(child(relation, "alias"), "columns").flatMap(
+    (column) => identifierName(column) ?? identifierName(child(column)) ?? [],
+  );
+}
+
+/** The first SELECT of a set operation names its columns. */
+function firstSelectScopeOf(scope: QueryScope | undefined): QueryScope | undefined {
+  if (scope === undefined || scope.select) return scope;
+  return firstSelectScopeOf(scope.childScopes[scope.cteExports.size]);
+}
+
+const starOf = (item: SqlAstNode) =>
+  [item, child(item), child(item, "expression")].find(
+    (node) => node?.class === "Star" && /^(Star|Column|Dot)$/.test(item.class),
+  );
+
+function standsForMany(item: SqlAstNode): boolean {
+  return starOf(item) !== undefined || /^(COLUMNS|ALIASES|EXPLODE)$/.test(likelyCallName(item));
+}
+
+/** None when they are not all known. */
+function starColumns(item: SqlAstNode, scope: QueryScope): readonly ExportedColumn[] {
+  const star = starOf(item);
+  if (!star || item.class === "Dot" || hasAny(star, "rename")) return [];
+  const relation =
+    item === star
+      ? onlyOne(scope.relations)
+      : resolveColumnPrefix(identifierName(item.args.table), scope);
+  const isListed = (key: string, name: string) =>
+    children(star, key).some((listed) => sameName(givenNameOf(listed), name));
+  return (relation ? columnsOf(relation) : [])
+    .filter(({ name }) => !isListed("except", name))
+    .map((column) =>
+      isListed("replace", column.name) ? { name: column.name, type: "unknown" } : column,
+    );
+}
+
+function columnsOf(relation: ScopeTable): readonly ExportedColumn[] {
+  if (!hasKnownColumns(relation)) return [];
+  const { cte, dataset } = relation;
+  return cte?.exportedColumns ?? physicalColumnsOf(dataset!.entry).map(declaredColumn);
+}
+
+function declaredColumn({ name, type }: { name: string; type: string }): ExportedColumn {
+  return { name, type: normalizeSqlTypeName(type), declaredType: type };
+}
+
+/** The name is empty for an expression that has none. */
+function exportedColumnOf(
+  item: SqlAstNode,
+  scope: QueryScope,
+  dialect: string | undefined,
+): ExportedColumn {
+  const value = unaliased(item);
+  const declaredType = declaredColumnType(value, scope);
+  const source = columnReferenceOf(value);
+  let type = inferExpressionType(value, scope, dialect);
+  if (type === "unknown" && declaredType) type = normalizeSqlTypeName(declaredType);
+  else if (type === "unknown" && source && item !== value) type = typeFromColumnName(source.name);
+  const isPostgres = dialect === "postgres" || dialect === "redshift";
+  const name = givenNameOf(item) ?? (isPostgres ? postgresNameOf(item) : undefined) ?? "";
+  return { name, type, declaredType };
+}
+
+function givenNameOf(item: MaybeNode): string | undefined {
+  const node = stripParens(item);
+  if (node?.class === "Alias")
+    return identifierName(node.args.alias) ?? givenNameOf(child(node, "alias"));
+  if (node?.class === "Dot") return identifierName(node.args.expression);
+  return node?.class === "Cast" ? givenNameOf(child(node)) : columnReferenceOf(node)?.name;
+}
+
+/** PostgreSQL names a call without alias after its function. */
+function postgresNameOf(item: MaybeNode): string | undefined {
+  if (item === undefined || item.class === "Literal") return undefined;
+  if (/^(Window|Filter|WithinGroup|Cast|Paren)$/.test(item.class))
+    return postgresNameOf(child(item));
+  const isCall =
+    isNamedCall(item) ||
+    ownPosition(item) ||
+    /^(Extract|GroupConcat|Substring|Trim)$/.test(item.class);
+  if (!isCall) return undefined;
+  return item.class === "TimestampTrunc" ? "date_trunc" : likelyCallName(item).toLowerCase();
+}

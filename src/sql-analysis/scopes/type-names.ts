@@ -1,0 +1,73 @@
+/** The coarse types of the analysis, and how the warehouses' names of types are read. */
+
+/** Of "unknown" nothing can be said, so it leads to no finding. */
+export type SqlValueType =
+  | "unknown"
+  | "string"
+  | "number"
+  | "boolean"
+  | "date"
+  | "timestamp"
+  | "datetime"
+  | "time"
+  | "interval"
+  | "array"
+  | "json";
+
+export const isDateComparable = (type: SqlValueType) =>
+  type === "date" || type === "timestamp" || type === "datetime";
+
+export const isDateLike = (type: SqlValueType) => isDateComparable(type) || type === "time";
+
+/** The first that fits holds, so INTERVAL and `ARRAY<INT64>` are numbers. */
+const TYPE_NAMES: readonly (readonly [RegExp, SqlValueType])[] = [
+  [/json|variant|super/i, "json"],
+  [/timestamp/i, "timestamp"],
+  [/datetime/i, "datetime"],
+  [/date/i, "date"],
+  [/time/i, "time"],
+  [/int|numeric|number|float|double|decimal/i, "number"],
+  [/bool/i, "boolean"],
+  [/array<|^array$|^array\(|\[\]$/i, "array"],
+  [/char|string|text/i, "string"],
+];
+
+export function normalizeSqlTypeName(declared: string | undefined): SqlValueType {
+  return TYPE_NAMES.find(([pattern]) => pattern.test(declared ?? ""))?.[1] ?? "unknown";
+}
+
+export function typeFromColumnName(name: string): SqlValueType {
+  if (/_(at|timestamp|ts)$/i.test(name)) return "timestamp";
+  return /_date$|^date_/i.test(name) ? "date" : "unknown";
+}
+
+/** Whether a dot and the name of a field may follow a column of this type. */
+export function mayHaveFields(declared: string | undefined): boolean {
+  const type = normalizeSqlTypeName(declared);
+  return type === "json" || type === "unknown" || /\b(struct|record|row|map)\b/i.test(declared!);
+}
+
+/** `T` of `ARRAY<T>`, `ARRAY(T)` and `T[]`. */
+export function arrayElementType(declared: string): string | undefined {
+  const [, enclosed, leading] = /^(?:array\s*[<(](.*)[>)]|(.*)\[\])$/is.exec(declared.trim()) ?? [];
+  return (enclosed ?? leading)?.trim();
+}
+
+/** The fields of `STRUCT<…>` and of `ARRAY<STRUCT<…>>`, with their types as declared. */
+export function parseStructFields(declared: string): { name: string; type: string }[] {
+  const list = /^struct\s*<(.*)>/is.exec(arrayElementType(declared) ?? declared.trim())?.[1] ?? "";
+  const pieces = [""];
+  let depth = 0;
+  for (const character of list) {
+    if ("<([".includes(character)) depth += 1;
+    if (">)]".includes(character)) depth = Math.max(depth - 1, 0);
+    if (character === "," && depth === 0) pieces.push("");
+    else pieces[pieces.length - 1] += character;
+  }
+  return pieces.flatMap((piece) => {
+    // Databricks writes a colon between name and type.
+    const [, written = "", type] = /^([^\s:]+)[\s:]+(.+)$/s.exec(piece.trim()) ?? [];
+    const name = written.replace(/`|^"|"$/g, "");
+    return name && type ? [{ name, type }] : [];
+  });
+}

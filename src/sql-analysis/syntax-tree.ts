@@ -1,0 +1,188 @@
+/**
+ * The syntax trees of the parse service, and how they are read. Thousands of conditions joined by
+ * OR are a tree thousands of levels deep, so nothing here calls itself.
+ */
+import { isPlainRecord } from "../base/untyped-values.ts";
+
+export interface SqlAstNode {
+  readonly class: string;
+  /** Nodes, plain values and lists of both. `__meta` is the node's position. */
+  readonly args: Readonly<Record<string, unknown>>;
+}
+
+/** Most readers take a missing node, so that a path can be followed without a test at each step. */
+export type MaybeNode = SqlAstNode | undefined;
+
+export function isSqlAstNode(value: unknown): value is SqlAstNode {
+  return isPlainRecord(value) && typeof value.class === "string" && isPlainRecord(value.args);
+}
+
+export const asSqlNode = (value: unknown): MaybeNode => (isSqlAstNode(value) ? value : undefined);
+
+/** The nodes of a list, or the value itself when it is one. */
+export function sqlNodeList(value: unknown): SqlAstNode[] {
+  if (Array.isArray(value)) return value.filter(isSqlAstNode);
+  return isSqlAstNode(value) ? [value] : [];
+}
+
+export const child = (node: MaybeNode, key = "this") => asSqlNode(node?.args[key]);
+
+export const children = (node: MaybeNode, key = "expressions") => sqlNodeList(node?.args[key]);
+
+export function textOf(node: MaybeNode, key = "this"): string | undefined {
+  const value = node?.args[key];
+  return typeof value === "string" ? value : undefined;
+}
+
+/** Whether one of the arguments is set. The service may send false or an empty list for none. */
+export function hasAny(node: MaybeNode, ...keys: readonly string[]): boolean {
+  return keys.some((key) => {
+    const value = node?.args[key];
+    return Array.isArray(value) ? value.length > 0 : value != null && value !== false;
+  });
+}
+
+export function childNodesOf(node: SqlAstNode): SqlAstNode[] {
+  const found: SqlAstNode[] = [];
+  for (const key in node.args) {
+    const value = node.args[key];
+    if (isSqlAstNode(value)) found.push(value);
+    else if (Array.isArray(value)) {
+      for (const item of value) if (isSqlAstNode(item)) found.push(item);
+    }
+  }
+  return found;
+}
+
+/** Depth first, in the order of the arguments. What lies below a node is left out on `false`. */
+export function walkSqlAst(root: MaybeNode, visit: (node: SqlAstNode) => boolean | void): void {
+  walkCarrying(root, true, (node) => visit(node) !== false || undefined);
+}
+
+/** A walk in which each node hands a value to those below it, or nothing to leave them out. */
+export function walkCarrying<Carried>(
+  root: MaybeNode,
+  first: Carried,
+  visit: (node: SqlAstNode, carried: Carried) => Carried | undefined,
+): void {
+  const waiting: [SqlAstNode, Carried][] = root ? [[root, first]] : [];
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const carried = visit(next[0], next[1]);
+    if (carried === undefined) continue;
+    for (const node of childNodesOf(next[0]).reverse()) waiting.push([node, carried]);
+  }
+}
+
+export function allNodesOf(root: MaybeNode): SqlAstNode[] {
+  const nodes: SqlAstNode[] = [];
+  walkSqlAst(root, (node) => void nodes.push(node));
+  return nodes;
+}
+
+/** The outermost nodes that pass the test, without those in queries below the root. */
+export function findOwnNodes(root: MaybeNode, test: (node: SqlAstNode) => boolean): SqlAstNode[] {
+  const found: SqlAstNode[] = [];
+  walkSqlAst(root, (node) => {
+    if (!test(node)) return node === root || !isQuery(node);
+    found.push(node);
+    return false;
+  });
+  return found;
+}
+
+export function stripParens(node: SqlAstNode): SqlAstNode;
+export function stripParens(node: MaybeNode): MaybeNode;
+export function stripParens(node: MaybeNode): MaybeNode {
+  while (node?.class === "Paren" && child(node)) node = child(node);
+  return node;
+}
+
+/** What a condition joins by AND, without parentheses. */
+export function splitConjuncts(condition: MaybeNode): SqlAstNode[] {
+  return findOwnNodes(condition, (node) => node.class !== "And" && node.class !== "Paren");
+}
+
+export const isSetOperation = (node: MaybeNode) =>
+  node?.class === "Union" || node?.class === "Intersect" || node?.class === "Except";
+
+export const isQuery = (node: MaybeNode) =>
+  node?.class === "Select" || node?.class === "Subquery" || isSetOperation(node);
+
+export const isStringLiteral = (node: MaybeNode) =>
+  node?.class === "Literal" && node.args.is_string === true;
+
+export function identifierName(value: unknown): string | undefined {
+  return isSqlAstNode(value) && value.class === "Identifier" ? textOf(value) : undefined;
+}
+
+export const isQuoted = (identifier: MaybeNode) => identifier?.args.quoted === true;
+
+export interface ColumnReference {
+  readonly name: string;
+  readonly qualifier?: string | undefined;
+}
+
+/** Nothing for another node, and for `t.*`. */
+export function columnReferenceOf(node: MaybeNode): ColumnReference | undefined {
+  const name = node?.class === "Column" ? identifierName(node.args.this) : undefined;
+  return name === undefined ? undefined : { name, qualifier: identifierName(node?.args.table) };
+}
+
+export const columnLabel = ({ name, qualifier }: ColumnReference) =>
+  qualifier === undefined ? name : `${qualifier}.${name}`;
+
+/** The identifiers of a table's or a column's dotted name, from left to right. */
+export function namePartsOf(node: SqlAstNode): SqlAstNode[] {
+  return ["catalog", "db", "table", "this"]
+    .map((key) => child(node, key))
+    .filter((part): part is SqlAstNode => identifierName(part) !== undefined);
+}
+
+export const tableNodeName = (table: SqlAstNode) =>
+  namePartsOf(table).map(identifierName).join(".");
+
+/** Of a table, a subquery or a CTE. */
+export const aliasOf = (relation: MaybeNode) => identifierName(child(child(relation, "alias")));
+
+/** An item of a select list without its alias. */
+export const unaliased = (item: SqlAstNode) => (item.class === "Alias" && child(item)) || item;
+
+/** The item that `GROUP BY 2` or `ORDER BY 2` means. */
+export function itemAtPosition(select: SqlAstNode, position: SqlAstNode): MaybeNode {
+  if (position.class !== "Literal" || isStringLiteral(position)) return undefined;
+  return children(select)[Number(position.args.this) - 1];
+}
+
+export const sameName = (one: string | undefined, other: string | undefined) =>
+  one !== undefined && other !== undefined && one.toLowerCase() === other.toLowerCase();
+
+/** The text of a node in place of the usual one, made from those of the nodes below it. */
+type OwnFingerprint = (node: SqlAstNode, of: (below: MaybeNode) => string) => string | undefined;
+
+/** A text that is the same for two expressions of the same structure, wherever they stand. */
+export function structuralFingerprint(node: MaybeNode, own?: OwnFingerprint): string {
+  return (node && structuralFingerprints(node, own).get(node)) ?? "";
+}
+
+/** The fingerprint of every node of a tree. */
+export function structuralFingerprints(root: SqlAstNode, own?: OwnFingerprint) {
+  const prints = new Map<SqlAstNode, string>();
+  const of = (node: MaybeNode) => (node && prints.get(node)) ?? "";
+  for (const node of allNodesOf(root).reverse()) {
+    prints.set(node, own?.(node, of) ?? usualFingerprint(node, of));
+  }
+  return prints;
+}
+
+// Texts are added, not joined: so those of a deep tree share their memory.
+function usualFingerprint(node: SqlAstNode, of: (below: SqlAstNode) => string): string {
+  let print = `(${node.class}`;
+  for (const [key, value] of Object.entries(node.args)) {
+    if (key === "__meta" || value == null || value === false) continue;
+    if (Array.isArray(value)) {
+      const items = sqlNodeList(value).reduce((all, item) => `${all}${all && ","}${of(item)}`, "");
+      print += ` ${key}:[${items}]`;
+    } else print += ` ${key}:${isSqlAstNode(value) ? of(value) : JSON.stringify(value)}`;
+  }
+  return `${print})`;
+}

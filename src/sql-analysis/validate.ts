@@ -1,0 +1,46 @@
+/** Whether a query is valid for the datasets that it may read and the views of its warehouse. */
+import { Effect } from "effect";
+import type { DatasetCatalog, DatasetCatalogEntry } from "../sql/catalogs/dataset-catalog.ts";
+import { systemCatalogForDialect } from "../sql/catalogs/system/system-catalog.ts";
+import { SqlAnalysis } from "./analysis.ts";
+import { type SqlAnalysisOptions, summarizeSqlDiagnostics } from "./diagnostics.ts";
+import { findPhysicalColumn, physicalColumnsOf } from "./scopes/catalog-tables.ts";
+
+export const validateSql = Effect.fn("sql.validate")(function* (
+  sql: string,
+  catalog: DatasetCatalog,
+  dialect: string,
+  options?: SqlAnalysisOptions,
+) {
+  const analysis = yield* SqlAnalysis;
+  const merged = mergeSystemCatalog(catalog, dialect);
+  return summarizeSqlDiagnostics(yield* analysis.analyzeTableSql(sql, merged, dialect, options));
+});
+
+/** A dataset that documents a system view stays, and gets the columns that it lacks. */
+export function mergeSystemCatalog(catalog: DatasetCatalog, dialect: string): DatasetCatalog {
+  const merged = new Map(catalog);
+  const keysByLowerCase = Map.groupBy(catalog.keys(), (key) => key.toLowerCase());
+  for (const [name, view] of systemCatalogForDialect(dialect)) {
+    const key = keysByLowerCase.get(name.toLowerCase())?.[0] ?? name;
+    const documented = catalog.get(key);
+    merged.set(key, documented ? mergeDatasetColumnSchema(documented, view) : view);
+  }
+  return merged;
+}
+
+function mergeDatasetColumnSchema(
+  entry: DatasetCatalogEntry,
+  additional: DatasetCatalogEntry,
+): DatasetCatalogEntry {
+  const added = additional.columnSchema.filter(({ name }) => !findPhysicalColumn(entry, name));
+  const dimensions = added.map(
+    ({ name, type, description }) =>
+      [name, { name, type: type.toLowerCase(), description }] as const,
+  );
+  return {
+    ...entry,
+    columnSchema: [...physicalColumnsOf(entry), ...added],
+    dimensions: { ...entry.dimensions, ...Object.fromEntries(dimensions) },
+  };
+}
