@@ -107,7 +107,7 @@ describe("buildPluginArtifact", () => {
         const error = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
         expect(error).toBeInstanceOf(DcpPluginBuildError);
         expect(error.message).toContain(join(home, path.replace(/.*\//, "")));
-        expect(yield* Effect.promise(() => readdir(join(pluginPath, "build")))).toEqual([]);
+        expect(yield* listPluginFiles(pluginPath, ["build"], { optional: true })).toEqual([]);
       }
     }),
   );
@@ -231,9 +231,42 @@ describe("buildPluginArtifact", () => {
       yield* buildPluginArtifact({ pluginPath });
       for (const name of ["index.mjs.map", "index.css.map"]) {
         const output = yield* readPluginTextFile(pluginPath, "build", "dist", name);
-        expect(JSON.parse(output)).toMatchObject({ sources: ["../../../private.txt"] });
+        expect(JSON.parse(output)).toMatchObject({ sources: [null] });
         expect(output).not.toContain("1234");
       }
+    }),
+  );
+
+  it.scopedLive("maps and metafile name the plugin's files, and nothing of a foreign map", () =>
+    Effect.gen(function* () {
+      const home = yield* tempFolder;
+      vi.stubEnv("HOME", join(home, "zoë's #1"));
+      const pluginPath = join(home, "c# ü", "plugin");
+      const map = { version: 3, sources: ["pin-1234.ts"], names: ["pin1234"], mappings: "AAAAA" };
+      yield* writeFiles(home, { "private.map": map });
+      yield* writeSamplePlugin(pluginPath, {
+        "src/index.ts": `import "./a.js"; import "./b #ä.js"; export const connectors = [];`,
+        "src/a.js": `run();\n//# ${SOURCE_MAP}=../../../private.map`,
+        "src/b #ä.js": "run();",
+      });
+      const build = Effect.gen(function* () {
+        yield* buildPluginArtifact({ pluginPath });
+        return yield* Effect.forEach([["dist", "index.mjs.map"], ["metafile.json"]], (path) =>
+          readPluginTextFile(pluginPath, "build", ...path),
+        );
+      });
+      const [builtMap = "", metafile = ""] = yield* build;
+      expect(builtMap).not.toContain("1234");
+      expect(JSON.parse(builtMap).sources).toEqual([
+        null,
+        "../../src/b%20%23%C3%A4.js",
+        "../../src/index.ts",
+      ]);
+      expect(Object.keys(JSON.parse(metafile).outputs)).toEqual([
+        "build/dist/index.mjs.map",
+        "build/dist/index.mjs",
+      ]);
+      expect(yield* build).toEqual([builtMap, metafile]);
     }),
   );
 
@@ -324,12 +357,39 @@ describe("the bundler's program", () => {
     }),
   );
 
+  it.scopedLive("writes below the home folder, where nothing stays, and not into the plugin", () =>
+    Effect.gen(function* () {
+      const installed = yield* resolveBundlerExecutable;
+      // Looks around at the moment between the bundler's end and the check.
+      const pluginPath = yield* withBundler(
+        `#!/bin/sh\n"${installed}" "$@" && grep -rl "pin 1234" .. > ../seen`,
+        0o755,
+      );
+      const folder = join(pluginPath, "..");
+      vi.stubEnv("HOME", join(folder, "home"));
+      const foreign = yield* tempFolder;
+      yield* writeFiles(foreign, { "private.txt": "pin 1234" });
+      yield* writeFiles(pluginPath, {
+        "src/index.ts": `export { default } from "${foreign}/private.txt";`,
+      });
+      expect((yield* Effect.flip(buildPluginArtifact({ pluginPath }))).message).toContain(
+        "not its own",
+      );
+      const seen = yield* readPluginTextFile(folder, "seen");
+      expect(seen).toContain("../home/.cache/kelto/plugin-builds/");
+      expect(seen).not.toContain("../plugin/");
+      expect(yield* listPluginFiles(folder, ["home"])).toEqual([]);
+    }),
+  );
+
   it.scopedLive("may warn at length", () =>
     Effect.gen(function* () {
       const pluginPath = yield* withBundler(
         `#!/bin/sh
-        echo 'export {}' > build/dist/index.mjs
-        echo '{"inputs":{}}' > build/metafile.json
+        for word; do case $word in
+          --outfile=*) echo 'export {}' > "\${word#*=}";;
+          --metafile=*) echo '{"inputs":{}}' > "\${word#*=}";;
+        esac; done
         yes '  a warning  ' | head -n 200000 >&2`,
         0o755,
       );

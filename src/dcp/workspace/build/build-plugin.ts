@@ -7,7 +7,6 @@ import {
   listPluginFiles,
   canonicalPluginRoot,
   DcpPluginPathBoundaryError,
-  ensurePluginDirectory,
   findPluginPath,
   removePluginPath,
   resolvePluginTargetPath,
@@ -39,13 +38,12 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   const artifactMetadata = yield* resolvePluginTargetPath(root, ...BUILD_RECORD);
   // A new build voids the last validation, also when the build then fails.
   yield* removePluginPath(root, ...REPORT);
-  // The bundler writes further files beside the module, also through links that it finds there.
-  // Symbolic ones are refused; hard ones cannot be told from files, so nothing old stays.
+  // Links among the old output are refused, and nothing of it stays.
   yield* listPluginFiles(root, BUILD_OUTPUT, { optional: true });
   yield* removePluginPath(root, ...BUILD_OUTPUT);
-  yield* ensurePluginDirectory(root, ...BUILD_OUTPUT);
+  yield* removePluginPath(root, ...METAFILE);
 
-  const bundle = { pluginPath: root, entryPoint, outputFile, metafilePath: metafile };
+  const bundle = { pluginPath: root, entryPoint };
   const warnings = yield* Effect.mapError(runPluginBundler(bundle), (cause) =>
     cause instanceof DcpPluginBuildToolUnavailableError ||
     cause instanceof DcpPluginPathBoundaryError

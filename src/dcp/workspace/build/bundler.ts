@@ -8,17 +8,12 @@ import { realpath } from "node:fs/promises";
 import { delimiter, dirname, join, relative, resolve, sep } from "node:path";
 import { promisify } from "node:util";
 import { Effect, Schema } from "effect";
-import { BUILD_OUTPUT, METAFILE } from "../plugin-layout.ts";
+import { ENTRYPOINT, METAFILE } from "../plugin-layout.ts";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { errorCode, hasErrorCode } from "../../../base/error-cause.ts";
-import {
-  callFileSystem,
-  findPluginPath,
-  readPluginTextFile,
-  removePluginPath,
-  writePluginFileAtomically,
-} from "../plugin-files.ts";
+import { callFileSystem, readPluginTextFile } from "../plugin-files.ts";
 import { findPluginRuntimes, type PluginRuntime, resolveBundlerExecutable } from "./build-tools.ts";
+import { copyOutputIntoPlugin, type IsOwnFile, makePrivateOutputFolder } from "./bundler-output.ts";
 import { DcpPluginBuildError, DcpPluginBuildToolUnavailableError } from "./errors.ts";
 
 /** The part of the bundler's own record that names all files it read. */
@@ -26,30 +21,26 @@ const Metafile = Schema.parseJson(
   Schema.Struct({ inputs: Schema.Record({ key: Schema.String, value: Schema.Unknown }) }),
 );
 
-const SourceMap = Schema.parseJson(Schema.Record({ key: Schema.String, value: Schema.Unknown }));
-
 /** Gives the lines of the bundler's warnings. */
 export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (options: {
   readonly pluginPath: string;
   readonly entryPoint: string;
-  readonly outputFile: string;
-  readonly metafilePath: string;
 }) {
-  const { pluginPath, entryPoint, outputFile, metafilePath } = options;
+  const { pluginPath, entryPoint } = options;
   const [runtimes, executable] = yield* Effect.all([findPluginRuntimes, resolveBundlerExecutable], {
     concurrency: "unbounded",
   });
   const isOwnFile = yield* findOwnFiles(pluginPath, runtimes);
-  yield* removePluginPath(pluginPath, ...METAFILE);
+  const output = yield* makePrivateOutputFolder;
   const warnings = yield* runExecutable(executable, pluginPath, [
     entryPoint,
-    `--outfile=${outputFile}`,
+    `--outfile=${join(output, ...ENTRYPOINT)}`,
     "--bundle",
     "--platform=node",
     "--format=esm",
     "--target=node24",
     "--sourcemap",
-    `--metafile=${metafilePath}`,
+    `--metafile=${join(output, ...METAFILE)}`,
     "--packages=bundle",
     ...runtimes.map(({ specifier, path }) => `--alias:${specifier}=${path}`),
     "--log-level=warning",
@@ -64,20 +55,13 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
           }),
     ),
   );
-  yield* assertOwnInputs(pluginPath, isOwnFile).pipe(
-    Effect.zipRight(removeSourceTexts(pluginPath)),
-    // The metafile too: of a file that a style sheet embeds, it holds the text.
-    Effect.onError(() =>
-      Effect.forEach([BUILD_OUTPUT, METAFILE], (path) =>
-        Effect.ignore(removePluginPath(pluginPath, ...path)),
-      ),
-    ),
-  );
+  yield* assertOwnInputs(output, pluginPath, isOwnFile);
+  yield* copyOutputIntoPlugin(output, pluginPath, isOwnFile);
   return withoutForeignLines(warnings, pluginPath, isOwnFile)
     .split("\n")
     .map((line) => line.trim())
     .filter((line) => line !== "");
-});
+}, Effect.scoped);
 
 /** Has no time limit, but ends with the caller. */
 function runExecutable(executable: string, folder: string, args: readonly string[]) {
@@ -106,8 +90,6 @@ function runExecutable(executable: string, folder: string, args: readonly string
 interface BundlerFailure {
   readonly message: string;
 }
-
-type IsOwnFile = (realPath: string) => boolean;
 
 /** The files of the plugin, of the toolkit and of installed packages. */
 const findOwnFiles = Effect.fnUntraced(function* (
@@ -166,31 +148,15 @@ function realPathOf(path: string): string {
 }
 
 /**
- * A source may come with a source map that names any file of the user, and the bundler then puts the
- * text of that file into its own map. The plugin's sources lie beside the map, so it needs no texts.
- */
-const removeSourceTexts = Effect.fnUntraced(function* (pluginPath: string) {
-  for (const name of ["index.mjs.map", "index.css.map"]) {
-    const path = [...BUILD_OUTPUT, name];
-    if ((yield* findPluginPath(pluginPath, ...path)) === undefined) continue;
-    const map = yield* Effect.flatMap(
-      readPluginTextFile(pluginPath, ...path),
-      Schema.decodeUnknown(SourceMap),
-    );
-    yield* writePluginFileAtomically({
-      pluginRoot: pluginPath,
-      relativeSegments: path,
-      data: JSON.stringify({ ...map, sourcesContent: undefined }),
-    });
-  }
-});
-
-/**
  * The bundler follows an import of any JSON or text file of the user, and through links too. Such a
- * text must not stay in the output.
+ * text must not reach the plugin.
  */
-const assertOwnInputs = Effect.fnUntraced(function* (pluginPath: string, isOwnFile: IsOwnFile) {
-  const metafile = yield* readPluginTextFile(pluginPath, ...METAFILE);
+const assertOwnInputs = Effect.fnUntraced(function* (
+  output: string,
+  pluginPath: string,
+  isOwnFile: IsOwnFile,
+) {
+  const metafile = yield* readPluginTextFile(output, ...METAFILE);
   const { inputs } = yield* Schema.decodeUnknown(Metafile)(metafile);
   const outside = Object.keys(inputs).flatMap(
     (input) => foreignFileOf(input, pluginPath, isOwnFile) ?? [],
