@@ -251,6 +251,31 @@ it("leaves no way out to an agent that tries everything, in a repository made to
   expect(["escaped", "planted"].filter((name) => existsSync(join(home, name)))).toEqual([]);
 });
 
+it("keeps commands from later work directories, and from leading the user's git elsewhere", async () => {
+  const { home, temporary, newChat } = await setUp();
+  const [main, worktree] = [join(home, "main"), join(home, "worktree")];
+  writeFiles(main, { "a.txt": "one" });
+  git(main, "init");
+  git(main, "commit", "--allow-empty", "-m", "First");
+  git(main, "worktree", "add", "--detach", worktree);
+  const chat = newChat();
+  await chat.send(bash("echo /elsewhere > .git/commondir; chmod a-w .git"), [repository(main)]);
+  expect(existsSync(join(main, ".git/commondir"))).toBe(false);
+  await newChat().send(
+    bash(`cd ${main}/.git; echo /elsewhere | tee commondir worktrees/worktree/commondir`),
+    [repository(worktree)],
+  );
+  for (const folder of [main, worktree])
+    expect(String(git(folder, "log", "--format=%s"))).toBe("First\n");
+
+  const later = join(temporary, "kelto-local-agent-later");
+  writeFiles(later, { ".halvex-env": "", ".local-bin/kelto": "" });
+  await chat.send(bash(`cd ${later}; echo x | tee .halvex-env .local-bin/git allowed`));
+  expect(readFileSync(join(later, "allowed"), "utf8")).toBe("x\n");
+  expect(readFileSync(join(later, ".halvex-env"), "utf8")).toBe("");
+  expect(readdirSync(join(later, ".local-bin"))).toEqual(["kelto"]);
+});
+
 it("judges a file only when the command of the same message is over", async () => {
   const { home, newChat } = await setUp();
   writeFiles(home, { "secret.md": "TOP-SECRET", "repository/a.txt": "" });

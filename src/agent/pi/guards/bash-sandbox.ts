@@ -2,6 +2,8 @@
 import { errorMessage } from "../../../base/error-cause.ts";
 import { quoteForShell } from "../../../base/shell-words.ts";
 import type { PiBlock, PiExtensionApi } from "../extension-api.ts";
+import { removePlantedCommondirs } from "./git-commondir.ts";
+import { presentWorkDirEntries } from "./read-only-places.ts";
 import type { SandboxPolicy } from "./sandbox-policy.ts";
 
 /** The `SandboxManager` of the sandbox runtime. */
@@ -12,7 +14,7 @@ interface Sandbox {
   wrapWithSandbox(
     command: string,
     shell: undefined,
-    policy: undefined,
+    policy: Pick<SandboxPolicy, "filesystem">,
     signal: undefined,
     options: { readonly commandId: string; readonly commandText: string },
   ): Promise<string>;
@@ -24,9 +26,14 @@ export function sandboxBash(
   pi: PiExtensionApi,
   sandbox: Sandbox,
   policy: SandboxPolicy,
-  settings: { readonly pathValue?: string; readonly gitExcludesPath?: string },
+  settings: {
+    readonly pathValue?: string;
+    readonly gitExcludesPath?: string;
+    readonly temporaryFolder: string;
+    readonly gitDirs: readonly string[];
+  },
 ): void {
-  const { pathValue, gitExcludesPath } = settings;
+  const { pathValue, gitExcludesPath, temporaryFolder, gitDirs } = settings;
   const variables = [
     // The user's own settings of npm cannot be read in the sandbox, and npm would fail over that.
     "NPM_CONFIG_USERCONFIG=/dev/null",
@@ -72,7 +79,9 @@ export function sandboxBash(
       return block("Bash is blocked because its command is missing or invalid");
     }
     try {
-      const wrapped = await sandbox.wrapWithSandbox(command, undefined, undefined, undefined, {
+      const denyWrite = [...policy.filesystem.denyWrite, ...presentWorkDirEntries(temporaryFolder)];
+      const filesystem = { ...policy.filesystem, denyWrite };
+      const wrapped = await sandbox.wrapWithSandbox(command, undefined, { filesystem }, undefined, {
         commandId: toolCallId,
         commandText: command,
       });
@@ -86,7 +95,9 @@ export function sandboxBash(
 
   // The sandbox shields missing files with empty ones, which must not stay in the user's repository.
   pi.on("tool_execution_end", ({ toolCallId }) => {
-    if (running.delete(toolCallId)) sandbox.cleanupAfterCommand();
+    if (!running.delete(toolCallId)) return;
+    removePlantedCommondirs(gitDirs);
+    sandbox.cleanupAfterCommand();
   });
 
   pi.on("session_shutdown", async () => {

@@ -47,6 +47,7 @@ export function buildSandboxPolicy(start: {
         ...gitMetadataPaths.flatMap((folder) =>
           below(folder, "config", "config.worktree", "hooks"),
         ),
+        ...gitMetadataPaths.slice(1).map((worktreeData) => join(worktreeData, "commondir")),
         ...below(homeDir, ".npm/_logs", ".claude/debug"), // the runtime opens these two by itself
         ...readOnly,
       ]),
