@@ -2,7 +2,6 @@
 
 /** What a chat was started from: the values of `sourceSurface`. */
 export const CLIENT_SURFACES = ["desktop", "web", "cli", "agent", "internal", "unknown"] as const;
-export type ClientSurface = (typeof CLIENT_SURFACES)[number];
 
 /** How its runtime was chosen: the values of `runtimeRequestSource`. */
 export const MODEL_SELECTION_SOURCES = [
@@ -12,4 +11,3 @@ export const MODEL_SELECTION_SOURCES = [
   "inherited_runtime",
   "legacy_hint",
 ] as const;
-export type ModelSelectionSource = (typeof MODEL_SELECTION_SOURCES)[number];

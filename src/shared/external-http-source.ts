@@ -118,7 +118,6 @@ export const ExternalHttpSourceRequestSchema = Schema.Struct({
     message: () => "Only POST requests can send a JSON body.",
   }),
 );
-export type ExternalHttpSourceRequest = typeof ExternalHttpSourceRequestSchema.Type;
 
 /** How a connection signs in. The credential itself is never part of these records. */
 export const ExternalHttpAuth = Schema.Union(
@@ -147,7 +146,6 @@ export const ExternalHttpConnectionSchema = Schema.Struct({
     Schema.optionalWith({ exact: true }),
   ),
 });
-export type ExternalHttpConnection = typeof ExternalHttpConnectionSchema.Type;
 
 /** The names under which the agent RPC knows the two records. */
 export {

@@ -13,7 +13,6 @@ export const NODE_SPEC_KINDS = [
   "external_source",
   "managed_dataset_source",
 ] as const;
-export type NodeSpecKind = (typeof NODE_SPEC_KINDS)[number];
 
 export const DAG_NODE_TYPES = [
   "warehouse_query",
@@ -25,8 +24,9 @@ export const DAG_NODE_TYPES = [
 ] as const;
 export type DagNodeType = (typeof DAG_NODE_TYPES)[number];
 
-/** With the kind of stored specs that this application reads but never writes. */
+/** With the kind of stored specs that this application reads but never writes. @public */
 export const READABLE_NODE_SPEC_KINDS = [...NODE_SPEC_KINDS, "model"] as const;
+/** @public */
 export const READABLE_DAG_NODE_TYPES = [...DAG_NODE_TYPES, "model"] as const;
 
 export class NodeTaxonomyError extends Schema.TaggedError<NodeTaxonomyError>()(

@@ -27,4 +27,3 @@ export const StringList = Schema.Array(Schema.String);
 export const OptionalBoolean = Schema.optional(Schema.Boolean);
 export const OptionalAny = Schema.optional(Schema.Unknown);
 /** The answer of a request that has nothing to tell. */
-export const OkResult = Schema.Struct({ ok: Schema.Literal(true) });

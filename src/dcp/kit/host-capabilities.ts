@@ -41,5 +41,5 @@ export interface DcpConnectionQuery {
   readonly orgId: string;
 }
 
-/** For hosts whose capabilities fail in a way that no other error names. */
+/** For hosts whose capabilities fail in a way that no other error names. @public */
 export class DcpCapabilityError extends Data.TaggedError("DcpCapabilityError") {}

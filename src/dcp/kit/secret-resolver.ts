@@ -57,4 +57,5 @@ export function createDcpSecretResolverFromRecord(
   });
 }
 
+/** @public */
 export const emptyDcpSecretResolver = createDcpSecretResolverFromRecord({});

@@ -65,6 +65,7 @@ export function canonicalPluginRoot(root: string): Effect.Effect<string, PluginP
   return findPath(() => canonicalRoot(root));
 }
 
+/** @public */
 export function resolveInsidePluginRoot(options: {
   readonly pluginRoot: string;
   readonly relativeSegments: readonly string[];

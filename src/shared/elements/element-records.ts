@@ -46,6 +46,7 @@ export const ElementNodeSchema: Schema.Schema<ElementNode> = strictStruct({
   authorId: Schema.optional(Schema.String),
 });
 
+/** @public */
 export const ElementDocumentSchema = Schema.Struct({ root: ElementNodeSchema });
 
 /** An element as it is stored. */
@@ -148,7 +149,6 @@ export const ElementBindingSchema = Schema.Union(
     ),
   }),
 );
-export type ElementBinding = typeof ElementBindingSchema.Type;
 
 /** An attribute value that stands for what it binds to. */
 export const BoundValueSchema = strictStruct({ __bind: ElementBindingSchema });

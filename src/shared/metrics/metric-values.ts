@@ -10,7 +10,6 @@ export const METRIC_AGGREGATIONS = ["sum", "avg", "count", "count_distinct", "mi
 
 export const METRIC_TIME_GRAINS = ["hour", "day", "week", "month", "quarter", "year"] as const;
 export const MetricTimeGrainSchema = Schema.Literal(...METRIC_TIME_GRAINS);
-export type MetricTimeGrain = typeof MetricTimeGrainSchema.Type;
 
 export const MetricYAxisFormat = {
   NUMBER: "number",
@@ -24,7 +23,6 @@ export const MetricYAxisFormatSchema = Schema.Enums(MetricYAxisFormat);
 
 export const METRIC_PERCENT_MODES = ["ratio", "precomputed"] as const;
 export const MetricPercentModeSchema = Schema.Literal(...METRIC_PERCENT_MODES);
-export type MetricPercentMode = typeof MetricPercentModeSchema.Type;
 
 export const CALCULATION_VIEW_PRESETS = [
   "trailing_7_days",
@@ -82,7 +80,6 @@ export const MetricSourceRevisionSchema = Schema.Union(
     ),
   }),
 );
-export type MetricSourceRevision = typeof MetricSourceRevisionSchema.Type;
 
 export function isCanonicalDate(text: string): boolean {
   return /^\d{4}-\d{2}-\d{2}$/.test(text) && isCanonicalUtcTimestamp(`${text}T00:00:00.000Z`);

@@ -73,7 +73,6 @@ export const TransformOptionsSchema = Schema.Union(
     }),
   ),
 );
-export type TransformOptions = typeof TransformOptionsSchema.Type;
 
 function step<const Type extends string, Options extends Schema.Schema.Any>(
   type: Type,
