@@ -39,13 +39,16 @@ await Effect.gen(function* () {
   for (const dialect of ["bigquery", "snowflake"]) {
     const timesMs: number[] = [];
     let findings = 0;
-    for (let round = 0; round < 31; round++) {
+    for (let round = 0; round < 101; round++) {
       const startedAt = performance.now();
       const { errors, warnings } = yield* validateSql(sql, catalog, dialect);
       timesMs.push(performance.now() - startedAt);
       findings = errors.length + warnings.length;
     }
-    const medianMs = timesMs.sort((one, other) => one - other)[15]!;
-    console.log(`${dialect}: ${medianMs.toFixed(1)} ms, ${findings} findings`);
+    timesMs.sort((one, other) => one - other);
+    const [bestMs, medianMs] = [timesMs[0]!, timesMs[50]!];
+    console.log(
+      `${dialect}: ${medianMs.toFixed(1)} ms (best ${bestMs.toFixed(1)}), ${findings} findings`,
+    );
   }
 }).pipe(Effect.provide(Layer.provide(layerSqlAnalysis, parseService)), Effect.runPromise);

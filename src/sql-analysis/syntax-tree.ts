@@ -46,6 +46,7 @@ export function childNodesOf(node: SqlAstNode): SqlAstNode[] {
   const found: SqlAstNode[] = [];
   for (const key in node.args) {
     const value = node.args[key];
+    if (typeof value !== "object" || key === "__meta") continue;
     if (isSqlAstNode(value)) found.push(value);
     else if (Array.isArray(value)) {
       for (const item of value) if (isSqlAstNode(item)) found.push(item);
@@ -65,11 +66,16 @@ export function walkCarrying<Carried>(
   first: Carried,
   visit: (node: SqlAstNode, carried: Carried) => Carried | undefined,
 ): void {
-  const waiting: [SqlAstNode, Carried][] = root ? [[root, first]] : [];
-  for (let next = waiting.pop(); next; next = waiting.pop()) {
-    const carried = visit(next[0], next[1]);
+  const waiting = root ? [root] : [];
+  const handed = [first];
+  for (let node = waiting.pop(); node; node = waiting.pop()) {
+    const carried = visit(node, handed.pop()!);
     if (carried === undefined) continue;
-    for (const node of childNodesOf(next[0]).reverse()) waiting.push([node, carried]);
+    const below = childNodesOf(node);
+    while (below.length > 0) {
+      waiting.push(below.pop()!);
+      handed.push(carried);
+    }
   }
 }
 

@@ -51,7 +51,7 @@ const VALID = {
 with t as (select created_at::date, count(*) from orders group by 1) select created_at, count from t
 with m as (select to_char(created_at, 'YYYY-MM') as month from orders) select name from m join customers c on m.month = c.name
 select payload ->> 'a', e.key from events, json_each(payload) e
-select distinct on (status) status, extract(year from created_at), unnest from orders, unnest(tags)
+select distinct on (status) status, extract(year from created_at), normalize(status, NFKC), unnest from orders, unnest(tags)
 select locktype, l.pid from pg_locks l join PG_CATALOG.pg_stat_activity a on a.pid = l.pid`,
   duckdb: `${BOTH_ENGINES.replace(/\n.*information_schema.*/, "")}
 select amount * 2 as twice, twice + 1 as more from orders

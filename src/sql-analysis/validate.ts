@@ -20,9 +20,10 @@ export const validateSql = Effect.fn("sql.validate")(function* (
 /** A dataset that documents a system view stays, and gets the columns that it lacks. */
 export function mergeSystemCatalog(catalog: DatasetCatalog, dialect: string): DatasetCatalog {
   const merged = new Map(catalog);
-  const keysByLowerCase = Map.groupBy(catalog.keys(), (key) => key.toLowerCase());
+  const keys = [...catalog.keys()];
+  const lowerCaseKeys = keys.map((key) => key.toLowerCase());
   for (const [name, view] of systemCatalogForDialect(dialect)) {
-    const key = keysByLowerCase.get(name.toLowerCase())?.[0] ?? name;
+    const key = keys[lowerCaseKeys.indexOf(name.toLowerCase())] ?? name;
     const documented = catalog.get(key);
     merged.set(key, documented ? mergeDatasetColumnSchema(documented, view) : view);
   }

@@ -47,7 +47,7 @@ export function checkEnrichmentJoins(context: RuleContext): void {
     for (const table of joinsOf(scope)) {
       const { dataset, join } = table;
       if (!dataset || !join.on || !isInnerJoin(join)) continue;
-      enrichments ??= allJoinsOf(context.catalog).filter(isEnrichment);
+      enrichments ??= context.catalog.documentedJoins().filter(isEnrichment);
       const documented = enrichments.filter((one) => one.foreignDatasetId === dataset.entry.id);
       if (documented.length === 0) continue;
 
@@ -116,10 +116,7 @@ function joinSideOf(operand: MaybeNode, scope: QueryScope): JoinSide | undefined
 }
 
 function matchDocumentedJoin(left: JoinSide, right: JoinSide, catalog: CatalogTables) {
-  const pairs = [
-    ...documentedPairs(left, right, catalog),
-    ...documentedPairs(right, left, catalog),
-  ];
+  const pairs = [...documentedPairs(left, right), ...documentedPairs(right, left)];
   const fits = (one: string | undefined, other: string | undefined) =>
     sameName(one, left.column) && sameName(other, right.column);
   if (pairs.some(([one, other]) => fits(one, other) || fits(other, one))) return "match";
@@ -132,12 +129,11 @@ function matchDocumentedJoin(left: JoinSide, right: JoinSide, catalog: CatalogTa
 }
 
 /** The columns by which `from` is documented to join `to`, and those of all its predicates. */
-function documentedPairs(from: JoinSide, to: JoinSide, catalog: CatalogTables): string[][] {
+function documentedPairs(from: JoinSide, to: JoinSide): string[][] {
   return Object.values(from.dataset?.entry.joins ?? {}).flatMap((join) => {
     const { localField, foreignField, foreignDatasetId, onSql } = join;
     if (localField && foreignField && foreignDatasetId) {
-      const leadsThere =
-        to.dataset && catalog.keysOfDataset(foreignDatasetId)[0] === to.dataset.key;
+      const leadsThere = foreignDatasetId === to.dataset?.entry.id;
       return leadsThere ? [[localField, foreignField]] : [];
     }
     const sides = normalizedPredicate(onSql ?? "").split("=");
@@ -151,19 +147,18 @@ const predicates = new WeakMap<CatalogTables, ReadonlySet<string>>();
 function predicatesOf(catalog: CatalogTables): ReadonlySet<string> {
   const texts =
     predicates.get(catalog) ??
-    new Set(allJoinsOf(catalog).flatMap(({ onSql }) => (onSql ? normalizedPredicate(onSql) : [])));
+    new Set(
+      catalog
+        .documentedJoins()
+        .filter(({ onSql }) => onSql)
+        .map(({ onSql }) => normalizedPredicate(onSql!)),
+    );
   predicates.set(catalog, texts);
   return texts;
 }
 
 const normalizedPredicate = (onSql: string) =>
   collapseWhitespace(expandTemplatePlaceholders(onSql));
-
-function allJoinsOf({ entries }: CatalogTables): DatasetJoin[] {
-  const all: DatasetJoin[] = [];
-  for (const { joins } of entries.values()) all.push(...Object.values(joins ?? {}));
-  return all;
-}
 
 const isEnrichment = ({ joinIntent, preserveBasePopulation }: DatasetJoin) =>
   joinIntent === "enrichment" && preserveBasePopulation === true;

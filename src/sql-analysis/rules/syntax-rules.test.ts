@@ -9,7 +9,10 @@ select status, o.amount, sum(id) / amount as share, sum(id) over (partition by s
                  ^^^^^^ error: Column 'o.amount' must appear in the GROUP BY clause or be used in an aggregate function
                                    ^^^^^^ error: Column 'share' must appear…
                                                         ^^ error: Window expression references 'id' which is neither grouped nor aggregated in this SELECT scope
-from orders o group by 1`));
+from orders o group by 1;
+select md5(status), initcap(status) as s from orders group by id
+           ^^^^^^ error: must appear in the GROUP BY clause…
+                            ^^^^^^ error: Column 's' must appear…`));
 
 it("finds window functions where none may stand", () =>
   expectDiagnostics(`

@@ -1,5 +1,9 @@
 /** Which entry of the catalogue a table's name means, and what the entry says of a field. */
-import type { DatasetCatalog, DatasetCatalogEntry } from "../../sql/catalogs/dataset-catalog.ts";
+import type {
+  DatasetCatalog,
+  DatasetCatalogEntry,
+  DatasetJoin,
+} from "../../sql/catalogs/dataset-catalog.ts";
 import { findSystemView } from "../../sql/catalogs/system/system-catalog.ts";
 import { sameName } from "../syntax-tree.ts";
 
@@ -17,7 +21,7 @@ export class CatalogTables {
   readonly dialect: string | undefined;
   readonly #unresolvedTables: ReadonlyMap<string, string> | undefined;
   #keysByLowerCase: Map<string, string[]> | undefined;
-  #keysById: Map<string, string[]> | undefined;
+  #joins: DatasetJoin[] | undefined;
 
   constructor(
     entries: DatasetCatalog,
@@ -46,9 +50,12 @@ export class CatalogTables {
     return lookUp(table.catalog, table.db, table.name) ?? lookUp(table.db, table.name);
   }
 
-  keysOfDataset(id: string): readonly string[] {
-    this.#keysById ??= Map.groupBy(this.entries.keys(), (key) => this.entries.get(key)!.id);
-    return this.#keysById.get(id) ?? [];
+  /** Those of all entries. */
+  documentedJoins(): readonly DatasetJoin[] {
+    if (this.#joins) return this.#joins;
+    this.#joins = [];
+    for (const { joins } of this.entries.values()) this.#joins.push(...Object.values(joins ?? {}));
+    return this.#joins;
   }
 
   #resolveCatalogTableName(name: string): string | undefined {

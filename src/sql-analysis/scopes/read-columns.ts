@@ -60,10 +60,16 @@ const CALL_WITHOUT_PARENTHESES =
 const DATE_PART =
   /^((iso)?(year|week)|quarter|month|day(ofweek|ofyear)?|weekday|hour|minute|(milli|micro|nano)?second|epoch|yy(yy)?|qq|mm|wk|dd|dw|hh|mi|ss)s?$/i;
 
-/** The parser takes the date parts in a function that it does not know for columns. */
+const NORMAL_FORM = /^NFK?[CD]$/i;
+
+/** The parser takes the keywords in a function that it does not know for columns. */
 function isKeyword(column: SqlAstNode, parent: MaybeNode): boolean {
   const { name, qualifier } = columnReferenceOf(column)!;
   if (qualifier !== undefined || isQuoted(child(column))) return false;
-  const mayBeDatePart = isNamedCall(parent) && children(parent).length > 1;
-  return CALL_WITHOUT_PARENTHESES.test(name) || (mayBeDatePart && DATE_PART.test(name));
+  const isAmongArguments = isNamedCall(parent) && children(parent).length > 1;
+  return (
+    (isAmongArguments && DATE_PART.test(name)) ||
+    NORMAL_FORM.test(name) ||
+    CALL_WITHOUT_PARENTHESES.test(name)
+  );
 }
