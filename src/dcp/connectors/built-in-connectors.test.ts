@@ -1,3 +1,4 @@
+import type { RequestListener } from "node:http";
 import { inspect } from "node:util";
 import { Effect, Schema, Tracer } from "effect";
 import { describe, expect, it } from "vitest";
@@ -81,7 +82,7 @@ describe.each(sources)(
 
 describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))(
   "the credentials of $name",
-  ({ id, runWith, failure }) => {
+  ({ id, connector, runWith, failure }) => {
     it("are missed before any request", async () => {
       const { message } = await failure({ ...runWith(() => new Error("asked")), settings: null });
       expect(message).toMatch(
@@ -91,10 +92,11 @@ describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))
       );
     });
 
-    it("are not quoted from a refusal", async () => {
-      const error = await failure(runWith(() => new Error(`No such key: ${SECRET}`)));
+    it("are not quoted from a refusal, and stand in no span", async () => {
+      const refused = runWith(() => new Error(`No such key: ${SECRET}`));
+      const { error, spans } = await traced(runSource(connector, refused));
       expect(error.message).toBe("No such key: [REDACTED]");
-      expect(inspect(error, { depth: null })).not.toContain(SECRET);
+      expect(inspect(error, { depth: null }) + spans).not.toContain(SECRET);
     });
   },
 );
@@ -176,6 +178,24 @@ describe.each([
   });
 });
 
+it.each<[string, RequestListener]>([
+  [
+    "an answer of another shape",
+    (request, response) => response.end(JSON.stringify(request.headers)),
+  ],
+  [
+    "a refusal that is cut",
+    (_, response) => response.writeHead(500).end(SECRET.padStart(2_002, "x")),
+  ],
+  ["bytes that are no HTTP", ({ socket }) => socket.end(`Unknown ${SECRET}\r\n\r\n`)],
+])("keeps a token out of the failure and the spans when it comes back in %s", async (_, vendor) => {
+  const settings = { ...SETTINGS, baseUrl: (await loopbackServer(vendor)).url };
+  const { error, spans } = await traced(runSource(table.sentry!, { source: "logs", settings }));
+  expect(inspect(error, { depth: null, customInspect: false }) + spans).not.toContain(
+    SECRET.slice(0, -2),
+  );
+});
+
 it("keeps a token that cannot be sent out of the failure and the spans", async () => {
   const settings = {
     ...SETTINGS,
@@ -223,14 +243,17 @@ it.each([".", "..", "\ud800"])("refuses %j as a segment of a path", async (datab
   });
 });
 
-it("reports what would be thrown as a failure too", async () => {
-  const filter = JSON.parse(`${'{"and":'.repeat(20_000)}1${"}".repeat(20_000)}`);
-  const { _tag } = await cannedHost(table.notion!).failure({
-    source: "database",
-    input: { databaseId: "db", filter },
-  });
-  expect(_tag).toBe("DcpSourceError");
-});
+it.each(["filter", "databaseId"])(
+  "reports what a deep %s would throw as a failure too",
+  async (field) => {
+    const deep = JSON.parse(`${'{"and":'.repeat(20_000)}1${"}".repeat(20_000)}`);
+    const { _tag } = await cannedHost(table.notion!).failure({
+      source: "database",
+      input: { databaseId: "db", [field]: deep },
+    });
+    expect(_tag).toBe("DcpSourceError");
+  },
+);
 
 /** The failure of a run, and all that its spans hold as text. */
 async function traced<Failure>(run: Effect.Effect<unknown, Failure>) {

@@ -44,6 +44,11 @@ it("makes a row of each step of a funnel chart, and leaves other charts alone", 
   expect((await run(chart([{ Total: 1 }]))).rows).toEqual([{ Total: 1 }]);
 });
 
+it("names a column that has no name, without taking another's", async () => {
+  const { rows } = await run(chart([{ "": 1, column_1: 2 }]));
+  expect(rows).toEqual([{ column_1_2: 1, column_1: 2 }]);
+});
+
 it.each([
   [60, "12:01"],
   [-1, "13:00"],

@@ -1,8 +1,9 @@
 /** Amplitude's reports. The host runs them; this connector only checks the request and shapes the rows. */
-import { Context, Data, Effect, Layer, Schema } from "effect";
+import { Context, Data, Effect, Layer, Record, Schema } from "effect";
 import { canonicalJson } from "../../contract/canonical-json.ts";
 import { FreeRecord } from "../../contract/fields.ts";
 import { inferTabularSchema } from "../../kit/tabular-schema.ts";
+import { columnNamer } from "../frame/columns.ts";
 import {
   type FirstPartyConnector,
   type FirstPartyContext,
@@ -92,7 +93,7 @@ export const amplitudeConnector = firstPartyConnector<ReportInput>({
       decodeReport,
     );
     const isChart = queryType === "chart";
-    const rows = isChart ? chartRows(report) : report;
+    const rows = withNamedColumns(isChart ? chartRows(report) : report);
     // The first conversion is 100 or 0, which would make the column one of integers.
     const fields = inferTabularSchema(rows).fields.map((field) =>
       isChart && field.name === "conversion_pct" ? { ...field, type: "number" as const } : field,
@@ -113,6 +114,16 @@ const decodeReport = decodeAnswer(
   AmplitudeConnectorError,
   "Amplitude report did not match the expected shape.",
 );
+
+/** Columns keep the host's names, except the empty one, which no schema can hold. */
+function withNamedColumns(rows: readonly FreeRecord[]): readonly FreeRecord[] {
+  if (!rows.some((row) => Object.hasOwn(row, ""))) return rows;
+  const names = inferTabularSchema(rows).fields.map(({ name }) => name);
+  const freeName = columnNamer();
+  for (const name of names.filter(Boolean)) freeName(name);
+  const substitute = freeName(`column_${names.indexOf("") + 1}`);
+  return rows.map((row) => Record.mapKeys(row, (name) => name || substitute));
+}
 
 function fingerprintOf({ queryType, parameters }: ReportInput, context: FirstPartyContext) {
   const ttlSeconds = usableTtl(context, context.options?.cacheTtlSec) ?? TTL_SECONDS;

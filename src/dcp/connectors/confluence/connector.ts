@@ -56,7 +56,7 @@ export const confluenceConnector = firstPartyConnector<ConfluenceInput>({
   }),
   inputSchemas: { confluenceQueryInput },
   normalizeInput: (input, { sourceKey }) =>
-    Effect.map(findSource(sourceKey), ({ honoured }) =>
+    Effect.flatMap(findSource(sourceKey), ({ honoured }) =>
       normalizeConfluenceInput(input, sourceKey, honoured),
     ),
   render: (input) =>

@@ -1,5 +1,5 @@
 /** The form of Confluence's sources. Each source honours some of its fields and drops the rest. */
-import { Schema } from "effect";
+import { Effect, Schema } from "effect";
 import {
   cappedMaxRows,
   commaList,
@@ -65,14 +65,14 @@ export const confluenceQueryInput = Schema.Struct({
 
 type Form = typeof confluenceQueryInput.Type;
 export type ConfluenceField = keyof Form;
-export type ConfluenceInput = ReturnType<typeof normalizeConfluenceInput>;
+export type ConfluenceInput = Effect.Effect.Success<ReturnType<typeof normalizeConfluenceInput>>;
 
-export function normalizeConfluenceInput(
+export const normalizeConfluenceInput = Effect.fnUntraced(function* (
   input: unknown,
   sourceKey: string,
   honoured: readonly ConfluenceField[],
 ) {
-  const raw = undecodedInput<Form>(input);
+  const raw = yield* undecodedInput(confluenceQueryInput, input);
   const given = <Field extends ConfluenceField>(field: Field) =>
     honoured.includes(field) ? raw[field] : undefined;
   return {
@@ -86,4 +86,4 @@ export function normalizeConfluenceInput(
     bodyFormat: honoured.includes("bodyFormat") ? (raw.bodyFormat ?? "storage") : "none",
     maxRows: cappedMaxRows(raw.maxRows),
   };
-}
+});

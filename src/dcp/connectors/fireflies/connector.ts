@@ -11,6 +11,7 @@ import { MAX_ROWS } from "../frame/form-fields.ts";
 import { resolveConnection } from "../frame/host.ts";
 import { contentLine, expiringFingerprint } from "../frame/request-identity.ts";
 import { RowCollector } from "../frame/row-collector.ts";
+import { withSecretSpan } from "../frame/secrecy.ts";
 import {
   apiCapabilities,
   firstPartyManifest,
@@ -122,7 +123,7 @@ function resolveFirefliesConnection(context: FirstPartyContext) {
         ? { apiKey, plan: PAID_PLANS.find(({ name }) => name === plan) ?? FREE_PLAN }
         : undefined,
     ),
-  ).pipe(Effect.withSpan("Fireflies.resolveConnection"));
+  ).pipe(withSecretSpan("Fireflies.resolveConnection"));
 }
 
 function firefliesFingerprint(

@@ -4,7 +4,8 @@ import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord } from "../../contract/fields.ts";
 import { valueAt } from "../frame/columns.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
-import { decodeAnswer, maybe, vendorFetch, withoutSecrets } from "../frame/requests.ts";
+import { decodeAnswer, maybe, vendorFetch } from "../frame/requests.ts";
+import { withoutSecrets } from "../frame/secrecy.ts";
 import { isoTimestamp } from "../frame/time.ts";
 
 export class FirefliesError extends Data.TaggedError("FirefliesError")<{

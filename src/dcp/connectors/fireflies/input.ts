@@ -76,7 +76,7 @@ export const normalizeFirefliesInput = Effect.fnUntraced(function* (
   input: unknown,
   { sourceKey, now }: FirstPartyContext,
 ) {
-  const raw = undecodedInput<Form>(input);
+  const raw = yield* undecodedInput(firefliesTranscriptInput, input);
   const filters = sourceKey === "users" ? {} : raw;
   return {
     sourceKey,

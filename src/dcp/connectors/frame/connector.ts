@@ -83,11 +83,14 @@ export function firstPartyConnector<Input>(
       phase: DcpSourcePhase,
       operation: (...args: Args) => Step<Value>,
     ) =>
-    (...args: Args): Outcome<Value> =>
-      Effect.suspend(() => operation(...args)).pipe(
-        Effect.catchAllDefect(Effect.fail),
-        Effect.mapError(dcpSourceErrorFor(phase, manifest.connectorId)),
+    (...args: Args): Outcome<Value> => {
+      const sourceError = dcpSourceErrorFor(phase, manifest.connectorId);
+      // Defects come last, since even the wording of a failure throws for a value nested too deeply.
+      return Effect.suspend(() => operation(...args)).pipe(
+        Effect.mapError(sourceError),
+        Effect.catchAllDefect((defect) => sourceError(defect)),
       );
+    };
   return {
     ...(formatHttpError && { formatHttpError }),
     manifest,

@@ -2,7 +2,7 @@
  * The fields of input forms, and how their values are read. Titles and hints lie on the field:
  * on its type, they would stand in for the type in decode messages.
  */
-import { Schema } from "effect";
+import { Effect, Schema } from "effect";
 import { plainText } from "../../../base/error-cause.ts";
 import { PositiveInteger } from "../../contract/fields.ts";
 import { type DcpInputUiHints, INPUT_UI_HINTS } from "../../kit/input-form.ts";
@@ -38,10 +38,17 @@ export function maxRowsField(order: number, type: Schema.Schema<number> = Positi
   });
 }
 
-/** The input of a connector that leaves decoding to its host. A field that is null counts as not given. */
-export function undecodedInput<Form>(input: unknown): Partial<Form> {
+/**
+ * The input of a connector that leaves decoding to its host. A field that is null counts as not
+ * given, and one that holds a list or a record is refused, since no text can be made of that.
+ */
+export function undecodedInput<Form>(form: Schema.Schema<Form>, input: unknown) {
   const given = Object.entries(input ?? {}).filter(([, value]) => value !== null);
-  return Object.fromEntries(given) as Partial<Form>;
+  const nested = given.filter(([, value]) => typeof value === "object");
+  return Effect.as(
+    Schema.decodeUnknown(form)(Object.fromEntries(nested)),
+    Object.fromEntries(given) as Form,
+  );
 }
 
 export function trimmed(text: string | undefined): string {
@@ -53,7 +60,7 @@ export function commaList(text: string | undefined): string[] {
 }
 
 export function cappedMaxRows(given: number | undefined): number {
-  const capped = Math.min(given ?? DEFAULT_ROWS, MAX_ROWS);
+  const capped = Math.floor(Math.min(given ?? DEFAULT_ROWS, MAX_ROWS));
   return Number.isNaN(capped) ? DEFAULT_ROWS : capped;
 }
 

@@ -2,7 +2,6 @@
 import { Effect, Schema } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
-import { redactSecretValues } from "../../host-fetch/redaction.ts";
 import { DcpFetchError, dcpFetchJson } from "../../kit/fetch-json.ts";
 import type { DcpHttpErrorFormatter } from "../../kit/http-error.ts";
 import type {
@@ -11,6 +10,7 @@ import type {
   FirstPartyContext,
   Step,
 } from "./connector.ts";
+import { holdsSecret, withSecretSpan, withoutSecrets, withoutValues } from "./secrecy.ts";
 
 const MAX_CAUSE_DEPTH = 8;
 
@@ -50,17 +50,9 @@ export function vendorFetch(
     return yield* dcpFetchJson(request).pipe(
       Effect.withTracerEnabled(false),
       hideSecrets,
-      Effect.withSpan("dcp.fetchJson"),
+      withSecretSpan("dcp.fetchJson"),
     );
   });
-}
-
-export function withoutSecrets(text: string, secrets: readonly string[]): string {
-  // `fetch` trims a header's value before it sends or quotes it.
-  return redactSecretValues(
-    text,
-    secrets.flatMap((secret) => [secret, secret.trim()]),
-  );
 }
 
 /** Leaves out what is absent or empty. A list repeats its name. */
@@ -98,7 +90,7 @@ export function decodeAnswer<Value, Encoded>(
   return (answer) =>
     Effect.mapError(
       Schema.decodeUnknown(shape)(answer),
-      (cause) => new ConnectorError({ message, cause }),
+      (error) => new ConnectorError({ message, cause: withoutValues(error) }),
     );
 }
 
@@ -120,7 +112,7 @@ export function httpStatusOf(failure: unknown): number | undefined {
 /** `fetch` quotes a header that it refuses, and a vendor may quote a key that it does not know. */
 function failureWithoutSecrets(failure: unknown, url: string, secrets: readonly string[]): unknown {
   const message = withoutSecrets(errorMessage(failure), secrets);
-  if (message === errorMessage(failure)) return failure;
+  if (message === errorMessage(failure) && !holdsSecret(failure, secrets)) return failure;
   const status = httpStatusOf(failure);
   return new DcpFetchError({ message, url, ...(status !== undefined && { status }) });
 }

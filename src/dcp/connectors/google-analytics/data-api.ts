@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect";
 import { NonNegativeInteger } from "../../contract/fields.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
 import { maybe, pathSegment, vendorFetch } from "../frame/requests.ts";
+import { withSecretSpan } from "../frame/secrecy.ts";
 import { GoogleAnalyticsError, formatHttpError, issuePathsOf } from "./errors.ts";
 import type { ReportInput } from "./input.ts";
 import { type Ga4ReportQuality, PropertyQuota, Sampling } from "./quality.ts";
@@ -57,7 +58,7 @@ export const fetchReportPages = Effect.fn("GoogleAnalytics.fetchReportPages")(fu
       "ga4.page.limit": limit,
     };
     const page = yield* fetchJson(url, requestBody(input, limit, offset)).pipe(
-      Effect.withSpan("GoogleAnalytics.fetchReportPage", { attributes }),
+      withSecretSpan("GoogleAnalytics.fetchReportPage", { attributes }),
       Effect.flatMap(decodeResponse),
     );
     pages.push(page);

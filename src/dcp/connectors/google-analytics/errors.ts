@@ -2,6 +2,7 @@
 import { Data, ParseResult } from "effect";
 import type { DcpHttpErrorFormatter } from "../../kit/http-error.ts";
 import { httpStatusOf } from "../frame/requests.ts";
+import { withoutValues } from "../frame/secrecy.ts";
 
 export class GoogleAnalyticsError extends Data.TaggedError("GoogleAnalyticsError")<{
   readonly message: string;
@@ -42,6 +43,6 @@ export function explainRefusal(failure: unknown): unknown {
 
 /** Where a value failed to decode, without the value itself. */
 export function issuePathsOf(error: ParseResult.ParseError): string[] {
-  const issues = ParseResult.ArrayFormatter.formatErrorSync(error);
+  const issues = ParseResult.ArrayFormatter.formatErrorSync(withoutValues(error));
   return [...new Set(issues.map(({ _tag, path }) => `${_tag}@${path.join(".") || "<root>"}`))];
 }

@@ -3,6 +3,7 @@ import { Data, Effect } from "effect";
 import type { FirstPartyContext } from "../frame/connector.ts";
 import { connectionSettings } from "../frame/host.ts";
 import { expiringFingerprint } from "../frame/request-identity.ts";
+import { withSecretSpan } from "../frame/secrecy.ts";
 import { isDatable, isoDate, zoneOffset } from "../frame/time.ts";
 import { dateWindows } from "./date-windows.ts";
 import { GoogleAnalyticsError } from "./errors.ts";
@@ -49,7 +50,7 @@ export const resolveExecution = Effect.fn("gaPackReport.resolveExecution")(funct
     );
   }
   const configured = yield* connectionSettings(context, CONNECTOR_ID).pipe(
-    Effect.withSpan("gaPackReport.configuredProperty"),
+    withSecretSpan("gaPackReport.configuredProperty"),
   );
   if (!configured.propertyId)
     return yield* refusal(

@@ -10,6 +10,8 @@ import { GoogleSheetsError, type GoogleSheetsInput, requireA1Range } from "./inp
 
 const API = "https://sheets.googleapis.com/v4/spreadsheets";
 const CELLS_PER_REQUEST = 200_000;
+/** A spreadsheet holds ten million cells, so no true grid is taller. */
+const MAX_GRID_ROWS = 10_000_000;
 const DEFAULT_GRID = { rowCount: 1_000, columnCount: 26 };
 const METADATA_FIELDS =
   "properties(title,timeZone),sheets(properties(sheetId,title,gridProperties(rowCount,columnCount)))";
@@ -144,7 +146,7 @@ function resolveGridRange(
   range: string | undefined,
 ): Effect.Effect<SheetGridRange, GoogleSheetsError> {
   const size = { ...DEFAULT_GRID, ...gridProperties };
-  const lastRow = Math.max(1, size.rowCount);
+  const lastRow = Math.min(Math.max(1, size.rowCount), MAX_GRID_ROWS);
   if (!range)
     return Effect.succeed({
       startColumn: 1,

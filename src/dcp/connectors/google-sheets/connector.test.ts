@@ -105,3 +105,7 @@ it("reads blocks of 200,000 cells to the end of the grid, or up to a limit", asy
   ]);
   expect(blocks(await run({ ...tall, limit: 10 }))).toEqual(["'Bo''s'!A1:A11"]);
 });
+
+it("comes to an end in a grid that claims to have none", async () => {
+  expect((await run(sheet([["a"], ["b"]], { rowCount: 1e15 }))).rows).toEqual([{ a: "b" }]);
+});

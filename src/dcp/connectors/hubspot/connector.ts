@@ -14,6 +14,7 @@ import { resolveKey } from "../frame/host.ts";
 import { contentLine, expiringFingerprint } from "../frame/request-identity.ts";
 import { type Query, decodeAnswer, vendorFetch, withQuery } from "../frame/requests.ts";
 import { RowCollector } from "../frame/row-collector.ts";
+import { withSecretSpan } from "../frame/secrecy.ts";
 import {
   apiCapabilities,
   firstPartyManifest,
@@ -80,11 +81,11 @@ export const hubspotConnector = firstPartyConnector<HubSpotInput>({
     })),
   }),
   inputSchemas: { hubspotListInput },
-  normalizeInput: (input, { sourceKey }) =>
-    Effect.as(findSource(sourceKey), {
-      sourceKey,
-      maxRows: cappedMaxRows(undecodedInput<typeof hubspotListInput.Type>(input).maxRows),
-    }),
+  normalizeInput: Effect.fnUntraced(function* (input, { sourceKey }) {
+    yield* findSource(sourceKey);
+    const { maxRows } = yield* undecodedInput(hubspotListInput, input);
+    return { sourceKey, maxRows: cappedMaxRows(maxRows) };
+  }),
   render: ({ sourceKey, maxRows }) => contentLine(`HubSpot ${sourceKey}`, { maxRows }),
   fingerprint: (input, context) => Effect.succeed(fingerprintOf(input, context)),
   execute: Effect.fnUntraced(function* (input, context, options) {
@@ -93,7 +94,7 @@ export const hubspotConnector = firstPartyConnector<HubSpotInput>({
       "hubspot",
       "accessToken",
       "hubspotAccessToken",
-    ).pipe(Effect.withSpan("HubSpot.resolveConnection"));
+    ).pipe(withSecretSpan("HubSpot.resolveConnection"));
     if (!accessToken)
       return yield* new HubSpotError({
         message:
@@ -188,7 +189,7 @@ const readList = Effect.fnUntraced(function* (
 function fetchHubSpotJson({ context, accessToken }: Run, path: string, query: Query) {
   const headers = { Authorization: `Bearer ${accessToken}`, Accept: "application/json" };
   const fetchJson = vendorFetch(context, { headers, secrets: [accessToken] });
-  return fetchJson(withQuery(API + path, query)).pipe(Effect.withSpan("HubSpot.fetchJson"));
+  return fetchJson(withQuery(API + path, query)).pipe(withSecretSpan("HubSpot.fetchJson"));
 }
 
 function decoderFor<Answer>(shape: Schema.Schema<Answer>, subject: string) {

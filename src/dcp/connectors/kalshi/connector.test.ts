@@ -7,6 +7,9 @@ const market = { seriesTicker: "S", marketTicker: "M" };
 
 it.each([
   ["events", { status: "paused" }, "The paused status only applies"],
+  ["trades", { window: "2h" }, 'Expected "1h", actual "2h"'],
+  ["candlesticks", { ...market, period: "5m" }, 'Expected "1m", actual "5m"'],
+  ["markets", { seriesTicker: { name: "S" } }, "Expected string"],
   ["candlesticks", { seriesTicker: "S" }, "requires both"],
   [
     "candlesticks",
@@ -20,7 +23,7 @@ it.each([
 it.each([
   [
     "markets",
-    { tickers: " A, ,B ", category: "x", maxRows: 5 },
+    { tickers: " A, ,B ", category: "x", maxRows: 5.5 },
     "Kalshi markets tickers=[A,B] maxRows=5",
     "/markets?tickers=A%2CB&limit=5",
   ],

@@ -100,30 +100,32 @@ export interface KalshiInput {
   readonly maxRows: number;
 }
 
-export function normalizeKalshiInput(
+/** The connector computes with a window and a period, so one that it does not know cannot be left to Kalshi to refuse. */
+const requireKnownDurations = Schema.decodeUnknown(kalshiQueryInput);
+
+export const normalizeKalshiInput = Effect.fnUntraced(function* (
   input: unknown,
   sourceKey: string,
-): Effect.Effect<KalshiInput, KalshiError> {
-  const raw = undecodedInput<typeof kalshiQueryInput.Type>(input);
+) {
+  const raw = yield* undecodedInput(kalshiQueryInput, input);
   const seriesTicker = trimmed(raw.seriesTicker);
   const marketTicker = trimmed(raw.marketTicker);
   const status = raw.status ?? "";
   const window = raw.window || "24h";
   const period = raw.period || "1h";
-  const keep = (fields: Partial<KalshiInput>) =>
-    Effect.succeed<KalshiInput>({
-      sourceKey,
-      seriesTicker: "",
-      eventTicker: "",
-      marketTicker: "",
-      status: "",
-      window: "",
-      period: "",
-      category: "",
-      tickers: [],
-      maxRows: cappedMaxRows(raw.maxRows),
-      ...fields,
-    });
+  const keep = (fields: Partial<KalshiInput>): KalshiInput => ({
+    sourceKey,
+    seriesTicker: "",
+    eventTicker: "",
+    marketTicker: "",
+    status: "",
+    window: "",
+    period: "",
+    category: "",
+    tickers: [],
+    maxRows: cappedMaxRows(raw.maxRows),
+    ...fields,
+  });
 
   switch (sourceKey) {
     case "markets":
@@ -134,27 +136,29 @@ export function normalizeKalshiInput(
         tickers: commaList(raw.tickers),
       });
     case "events":
-      return status === "paused"
-        ? new KalshiError({
-            message:
-              "The paused status only applies to the markets source. Use unopened, open, closed, or settled for events.",
-          })
-        : keep({ seriesTicker, status });
+      if (status === "paused")
+        return yield* new KalshiError({
+          message:
+            "The paused status only applies to the markets source. Use unopened, open, closed, or settled for events.",
+        });
+      return keep({ seriesTicker, status });
     case "series":
       return keep({ category: trimmed(raw.category) });
     case "trades":
+      yield* requireKnownDurations({ window });
       return keep({ marketTicker, window });
     default: {
       if (!seriesTicker || !marketTicker)
-        return new KalshiError({
+        return yield* new KalshiError({
           message: "The candlesticks source requires both a series ticker and a market ticker.",
         });
+      yield* requireKnownDurations({ window, period });
       const candles = WINDOW_SECONDS[window] / (PERIOD_MINUTES[period] * 60);
-      return candles > MAX_CANDLES
-        ? new KalshiError({
-            message: `A ${window} window at a ${period} period needs ${candles} candlesticks, above the Kalshi limit of ${MAX_CANDLES}. Shorten the window or use a coarser period.`,
-          })
-        : keep({ seriesTicker, marketTicker, window, period });
+      if (candles > MAX_CANDLES)
+        return yield* new KalshiError({
+          message: `A ${window} window at a ${period} period needs ${candles} candlesticks, above the Kalshi limit of ${MAX_CANDLES}. Shorten the window or use a coarser period.`,
+        });
+      return keep({ seriesTicker, marketTicker, window, period });
     }
   }
-}
+});

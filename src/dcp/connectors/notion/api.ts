@@ -14,6 +14,8 @@ import {
 export const API_VERSION = "2022-06-28";
 const API = "https://api.notion.com/v1";
 const PAGE_SIZE = 100;
+/** Half a million rows. A listing that goes on beyond them is taken to have no end, and is never cut short. */
+const MAX_REQUESTS = 5_000;
 const SEARCH_SIZE = 25;
 const OTHER_SHAPE = "Notion API response did not match the expected shape.";
 
@@ -99,9 +101,11 @@ export const fetchPages = Effect.fnUntraced(function* (
     );
     for (const page of results.slice(0, limit - pages.length)) pages.push(page);
     if (!has_more || next_cursor === null || pages.length >= limit) break;
-    // No cap on the number of requests would end a circle.
     if (usedCursors.has(next_cursor)) return yield* new NotionError({ message: OTHER_SHAPE });
-    usedCursors.add(next_cursor);
+    if (usedCursors.add(next_cursor).size === MAX_REQUESTS)
+      return yield* new NotionError({
+        message: `Notion still reported more rows after ${MAX_REQUESTS} pages. Narrow the query with a filter.`,
+      });
     cursor = next_cursor;
   }
   return pages;

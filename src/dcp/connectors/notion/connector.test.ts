@@ -66,6 +66,16 @@ it("fails for a circle of cursors", async () => {
   );
 });
 
+it("fails for new cursors without end", async () => {
+  const answer = (_: SeenRequest, index: number) => ({
+    ...database,
+    results: [],
+    has_more: true,
+    next_cursor: `${index}`,
+  });
+  expect((await failure({ ...request, answer })).message).toContain("after 5000 pages");
+});
+
 it("finds databases and their columns without a run", () => {
   const results = [
     { id: "a", object: "database", title: [{ plain_text: " " }] },

@@ -63,7 +63,7 @@ export const normalizeSentryInput = Effect.fnUntraced(function* (
   sourceKey: string,
   { fields }: SentrySource,
 ) {
-  const raw = undecodedInput<typeof sentryQueryInput.Type>(input);
+  const raw = yield* undecodedInput(sentryQueryInput, input);
   return {
     sourceKey,
     project: trimmed(raw.project),

@@ -42,7 +42,7 @@ export const normalizeStripeInput = Effect.fnUntraced(function* (
   input: unknown,
   sourceKey: string,
 ) {
-  const raw = undecodedInput<typeof stripeListInput.Type>(input);
+  const raw = yield* undecodedInput(stripeListInput, input);
   const createdGte = yield* unixSeconds(FROM, trimmed(raw.createdGte));
   const createdLt = yield* unixSeconds(UNTIL, trimmed(raw.createdLt));
   if (createdGte !== null && createdLt !== null && createdGte >= createdLt) {

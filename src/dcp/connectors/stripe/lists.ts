@@ -69,7 +69,7 @@ const walkList = Effect.fnUntraced(function* (
       if (run.table.full) return;
     }
     cursor = lastId(page.data);
-    if (!page.has_more || cursor === null) return;
+    if (!page.has_more || !cursor) return;
   }
 });
 

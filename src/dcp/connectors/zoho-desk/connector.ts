@@ -15,6 +15,7 @@ import { type Settings, resolveConnection } from "../frame/host.ts";
 import { contentLine, expiringFingerprint } from "../frame/request-identity.ts";
 import { decodeAnswer, vendorFetch, withQuery, withoutTrailingSlashes } from "../frame/requests.ts";
 import { RowCollector } from "../frame/row-collector.ts";
+import { withSecretSpan } from "../frame/secrecy.ts";
 import {
   apiCapabilities,
   firstPartyManifest,
@@ -75,7 +76,7 @@ export const zohoDeskConnector = firstPartyConnector<ZohoDeskInput>({
   }),
   inputSchemas: { zohoDeskQueryInput },
   normalizeInput: (input, { sourceKey }) =>
-    Effect.map(findSource(sourceKey), ({ filters }) =>
+    Effect.flatMap(findSource(sourceKey), ({ filters }) =>
       normalizeZohoDeskInput(input, sourceKey, filters),
     ),
   render: (input) =>
@@ -97,7 +98,7 @@ export const zohoDeskConnector = firstPartyConnector<ZohoDeskInput>({
       "zoho-desk",
       SECRET_KEYS,
       connectionFromValues,
-    ).pipe(Effect.withSpan("ZohoDesk.resolveConnection"));
+    ).pipe(withSecretSpan("ZohoDesk.resolveConnection"));
     if (!connection)
       return yield* new ZohoDeskError({
         message:
@@ -138,16 +139,14 @@ function fingerprintOf(input: ZohoDeskInput, context: FirstPartyContext) {
   });
 }
 
-const connectionFromValues = Effect.fn("ZohoDesk.connectionFromValues")(function* (
-  settings: Settings,
-) {
+const connectionFromValues = Effect.fnUntraced(function* (settings: Settings) {
   const { accessToken, orgId, apiDomain: given } = settings;
   if (!accessToken || !orgId || !given) return undefined;
   const apiDomain = withoutTrailingSlashes(given);
   if (!API_DOMAINS.has(apiDomain))
     return yield* new ZohoDeskError({ message: `Unsupported Zoho Desk API domain: ${given}` });
   return { accessToken, orgId, apiDomain };
-});
+}, withSecretSpan("ZohoDesk.connectionFromValues"));
 
 /** A page that holds nothing comes without a body. */
 const Page = Schema.NullOr(Schema.Struct({ data: Schema.Array(FreeRecord) }));

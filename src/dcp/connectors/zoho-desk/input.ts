@@ -1,5 +1,5 @@
 /** The form of Zoho Desk's sources, and what each source keeps of it. */
-import { Schema } from "effect";
+import { Effect, Schema } from "effect";
 import {
   cappedMaxRows,
   commaList,
@@ -64,14 +64,14 @@ export const zohoDeskQueryInput = Schema.Struct({
 
 type Form = typeof zohoDeskQueryInput.Type;
 export type ZohoDeskFilter = keyof Form;
-export type ZohoDeskInput = ReturnType<typeof normalizeZohoDeskInput>;
+export type ZohoDeskInput = Effect.Effect.Success<ReturnType<typeof normalizeZohoDeskInput>>;
 
-export function normalizeZohoDeskInput(
+export const normalizeZohoDeskInput = Effect.fnUntraced(function* (
   input: unknown,
   sourceKey: string,
   filters: readonly ZohoDeskFilter[],
 ) {
-  const raw = undecodedInput<Form>(input);
+  const raw = yield* undecodedInput(zohoDeskQueryInput, input);
   const given = <Filter extends ZohoDeskFilter>(filter: Filter) =>
     filters.includes(filter) ? raw[filter] : undefined;
   const receivedInDays = given("receivedInDays");
@@ -88,4 +88,4 @@ export function normalizeZohoDeskInput(
     ...(departmentEnabled !== undefined && { departmentEnabled }),
     maxRows: cappedMaxRows(raw.maxRows),
   };
-}
+});
