@@ -182,9 +182,12 @@ describe.runIf(process.platform === "linux")("work from the cloud", { timeout: 1
     ]);
   });
 
-  it("runs a background agent, whose answer stands in the cloud", async () => {
+  it("runs a background agent once it is switched on again, and its answer stands in the cloud", async () => {
     await expect.poll(() => textOf("#send-agent")).toBeDefined();
+    await page.run((halvex) => halvex.autoSyncPref.set(false));
     await click("#send-agent");
+    await expect.poll(desktop.log).toContain("auto-sync-off=1");
+    await page.run((halvex) => halvex.autoSyncPref.set(true));
     await expect.poll(() => textOf("#cloud-agents"), SLOW).toMatch(/^done.*desktop\.Hello/);
     expect(count("Executing background agent")).toBe(1);
   });

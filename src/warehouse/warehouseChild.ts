@@ -10,9 +10,11 @@ import { parentChannel } from "../platform/parent-channel.ts";
 import { layerAuthBridgeClient } from "./child/auth-bridge-client.ts";
 import { layerWarehouseChildHandlers } from "./child/handlers.ts";
 import { WarehouseRpcGroup } from "./ipc-protocol.ts";
+import { removeAbandonedExports } from "./parquet/scoped-export.ts";
 
 await startCrashReporting();
 const parent = parentChannel();
+void removeAbandonedExports();
 
 // Without `disableFatalDefects`, one call that breaks would fail all the others.
 const served = RpcServer.layer(WarehouseRpcGroup, { disableFatalDefects: true }).pipe(

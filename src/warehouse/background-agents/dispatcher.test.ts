@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { PickUpOutcome } from "../cloud/product-api.ts";
 import { createBackgroundAgentDispatcher } from "./dispatcher.ts";
 import { type AgentRow, checkLocalExecutionEligibility } from "./eligibility.ts";
 
@@ -41,17 +42,21 @@ describe("eligibility", () => {
 
 describe("the dispatcher", () => {
   function start(isAutoSyncEnabled = true) {
-    const runs: ({ id: string } & PromiseWithResolvers<void>)[] = [];
+    const runs: ({ id: string } & PromiseWithResolvers<PickUpOutcome>)[] = [];
     const log = { info() {}, warn: vi.fn<Console["warn"]>(), error() {} };
     let pending: readonly AgentRow[] = [];
     const dispatcher = createBackgroundAgentDispatcher({
-      run: ({ id }) => runs[runs.push({ id, ...Promise.withResolvers<void>() }) - 1]!.promise,
+      run: ({ id }) =>
+        runs[runs.push({ id, ...Promise.withResolvers<PickUpOutcome>() }) - 1]!.promise,
       listPending: () => pending,
       isAutoSyncEnabled: () => isAutoSyncEnabled,
       log,
     });
     const announce = (...rows: AgentRow[]) => dispatcher.onRows((pending = rows));
-    const end = (at: number) => (runs[at]!.resolve(), vi.advanceTimersByTimeAsync(0));
+    const end = (at: number, outcome: PickUpOutcome = "over") => (
+      runs[at]!.resolve(outcome),
+      vi.advanceTimersByTimeAsync(0)
+    );
     return { ...dispatcher, announce, end, log, started: () => runs.map(({ id }) => id).join("") };
   }
 
@@ -78,6 +83,18 @@ describe("the dispatcher", () => {
     announce(agent("a", { activeTurnId: "next" }), agent("b"), agent("c"));
     await end(0);
     expect([started(), inFlight()]).toEqual(["aab", ["a", "b"]]);
+  });
+
+  it("tries an agent again that found no cloud, after a while, and no other", async () => {
+    const { announce, end, started } = start();
+    announce(agent("a"), agent("b"));
+    await end(0, "cloud-unreachable");
+    await end(1);
+    expect(started()).toBe("ab");
+    await vi.advanceTimersByTimeAsync(1_000);
+    await end(2);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(started()).toBe("aba");
   });
 
   it("starts nothing while auto-sync is off, or after its end", async () => {

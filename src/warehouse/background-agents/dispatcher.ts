@@ -1,13 +1,16 @@
 /**
  * Gives the pending agents their turn, two at a time and oldest first. An agent that has had it is on
  * cool-down until the cloud asks for another turn, so one that fails at once is not tried without end.
+ * Only one that found no cloud has not had its turn, and is tried again after a while.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
+import type { PickUpOutcome } from "../cloud/product-api.ts";
+import { RetryTimer } from "../cloud/retry-timer.ts";
 import { type AgentRow, checkLocalExecutionEligibility } from "./eligibility.ts";
 
 export interface DispatcherOptions {
   /** The agent's whole run. */
-  readonly run: (row: AgentRow) => Promise<void>;
+  readonly run: (row: AgentRow) => Promise<PickUpOutcome>;
   readonly listPending: () => readonly AgentRow[];
   readonly isAutoSyncEnabled: () => boolean;
   readonly devWorktree?: string | undefined;
@@ -37,6 +40,9 @@ export function createBackgroundAgentDispatcher(
   const processing = new Map<string, NodeJS.Timeout>();
   /** The turn that each agent has had. */
   const cooldowns = new Map<string, string | null>();
+  /** Those of them that found no cloud. */
+  const unanswered = new Set<string>();
+  const retries = new RetryTimer();
   let isDisposed = false;
 
   /** "dispatch", or the reason against it. */
@@ -65,15 +71,44 @@ export function createBackgroundAgentDispatcher(
       if (next !== undefined) dispatch(next);
     };
     const hung = `never settled after ${ceilingMs}ms — releasing its slot. The dispatch promise is leaked; something upstream of the agent stream is hung.`;
+    unanswered.delete(id);
     processing.set(id, setTimeout(settle, ceilingMs, "error", hung));
     log.info(
       `${TAG} Dispatching local agent ${id} (slot ${processing.size}/${SLOTS}, queued ${formatQueueAge(row.createdAt)})`,
     );
     Promise.try(run, row).then(
-      () => settle("info", `finished after ${Date.now() - startedAt}ms`),
+      (outcome) => {
+        settle("info", `finished after ${Date.now() - startedAt}ms`);
+        if (outcome === "cloud-unreachable") retryLater(id);
+        else retries.succeeded();
+      },
       (error: unknown) =>
         settle("error", `threw after ${Date.now() - startedAt}ms: ${errorMessageWithCause(error)}`),
     );
+  }
+
+  function retryLater(id: string): void {
+    if (isDisposed) return;
+    unanswered.add(id);
+    retries.schedule(() => {
+      for (const waiting of unanswered) cooldowns.delete(waiting);
+      unanswered.clear();
+      onRows(listPending());
+    });
+  }
+
+  function onRows(rows: readonly AgentRow[]): void {
+    if (isDisposed) return;
+    for (const [id, turn] of cooldowns) {
+      if (!rows.some((row) => row.id === id && turnOf(row) === turn)) cooldowns.delete(id);
+    }
+    const passedOver: string[] = [];
+    for (const row of rows) {
+      const decision = decide(row);
+      if (decision === "dispatch") dispatch(row);
+      else passedOver.push(decision);
+    }
+    if (passedOver.length > 0) logPassedOver(passedOver, rows.length);
   }
 
   function logPassedOver(reasons: readonly string[], total: number): void {
@@ -85,25 +120,14 @@ export function createBackgroundAgentDispatcher(
   }
 
   return {
-    onRows(rows) {
-      if (isDisposed) return;
-      for (const [id, turn] of cooldowns) {
-        if (!rows.some((row) => row.id === id && turnOf(row) === turn)) cooldowns.delete(id);
-      }
-      const passedOver: string[] = [];
-      for (const row of rows) {
-        const decision = decide(row);
-        if (decision === "dispatch") dispatch(row);
-        else passedOver.push(decision);
-      }
-      if (passedOver.length > 0) logPassedOver(passedOver, rows.length);
-    },
+    onRows,
     inFlight: () => [...processing.keys()],
     dispose() {
       isDisposed = true;
       for (const ceiling of processing.values()) clearTimeout(ceiling);
       processing.clear();
       cooldowns.clear();
+      retries.reset();
     },
   };
 }

@@ -112,6 +112,7 @@ it.each([
       api.answers["agent.getMessages"] = () => new Promise(() => void vi.runAllTimersAsync());
     },
     logged: "Background agent a1 execution failed: Not finished within 30000 ms",
+    outcome: "cloud-unreachable",
   },
   {
     when: "another desktop was faster",
@@ -126,8 +127,8 @@ it.each([
     },
     logged: "",
   },
-])("leaves the agent to the cloud when $when", async ({ arrange, logged }) => {
+])("leaves the agent to the cloud when $when", async ({ arrange, logged, outcome = "over" }) => {
   arrange();
-  await runPendingBackgroundAgent(AGENT);
+  expect(await runPendingBackgroundAgent(AGENT)).toBe(outcome);
   expect([turns, reports, log()]).toEqual([[], [], logged && `[desktop-zero] ${logged}`]);
 });

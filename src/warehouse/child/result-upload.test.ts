@@ -12,7 +12,8 @@ import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { failureOf } from "../../../dev/testing/test-warehouse-host.ts";
 import { exportAndUploadResult, parquetUpload } from "./result-upload.ts";
 
-const QUERY = "?X-Amz-Credential=a%2Fb&X-Amz-Signature=secret";
+const QUERY =
+  "?X-Amz-Credential=secret%2f20260101%2fus&X-Amz-Expires=900&sig=secret%2B0123456789abcdef";
 /** Larger than the buffers of a connection, so that a refusal comes while it is being sent. */
 const rows = Array.from({ length: 100 }, () => [randomBytes(40_000).toString("hex")]);
 
@@ -75,15 +76,16 @@ it("puts one whole file with its length, and keeps a copy where it can", async (
   expect(readdirSync(cache)).toEqual(["a", "c"]);
 });
 
-it("tells how the storage refused the file", async () => {
-  const storage = await loopbackServer((_request, response) =>
-    response.writeHead(403).end("<Error/>"),
+it("tells how the storage refused the file, but not the signature that it quotes", async () => {
+  const storage = await loopbackServer(({ url }, response) =>
+    response.writeHead(403).end(`${url} has secret+0123456789abcdef`),
   );
+  const body = "/?X-Amz-Credential=[REDACTED]&X-Amz-Expires=900&sig=[REDACTED] has [REDACTED]";
   expect(await failureOf(deliver(storage.url + QUERY, "a"))).toEqual({
     _tag: "UploadFailed",
-    message: "S3 upload failed (403): <Error/>",
+    message: `S3 upload failed (403): ${body}`,
     status: 403,
-    body: "<Error/>",
+    body,
   });
   expect(readdirSync(cache)).toEqual([]);
 });

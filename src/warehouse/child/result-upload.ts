@@ -21,6 +21,7 @@ import {
 import { UploadFailed } from "../ipc-protocol.ts";
 import { cacheRoot, copyIntoCache } from "../parquet/cache-files.ts";
 import { exportToParquet, type ParquetExportInput } from "../parquet/scoped-export.ts";
+import { withoutUploadSecrets } from "../upload-secrets.ts";
 
 const LOGGED_URL_LENGTH = 80;
 
@@ -130,8 +131,9 @@ const put = Effect.fnUntraced(function* (
       ),
     );
   const { status } = response;
-  const body = yield* Effect.orElseSucceed(response.text, () => "Unknown error");
+  const answer = yield* Effect.orElseSucceed(response.text, () => "Unknown error");
   if (status < 200 || status > 299) {
+    const body = withoutUploadSecrets(answer, url);
     return yield* new S3UploadHttpError({
       message: `S3 upload failed (${status}): ${body}`,
       status,

@@ -4,17 +4,14 @@
  * heavy loads in the first start.
  */
 import { application } from "../application.ts";
+import { RetryTimer } from "./retry-timer.ts";
 import { type CloudIdentity, sameDesktopZeroIdentity, session } from "./session.ts";
 import type { SyncConnection } from "./sync-connection.ts";
-
-const FIRST_RECOVERY_MS = 1_000;
-const LONGEST_RECOVERY_MS = 30_000;
 
 let steps = Promise.resolve();
 let sync: SyncConnection | undefined;
 let subscriptions: DisposableStack | undefined;
-let recoveryTimer: NodeJS.Timeout | undefined;
-let recoveryDelayMs = FIRST_RECOVERY_MS;
+const recovery = new RetryTimer();
 
 /** For the identity that is listening already, only the token changes. */
 export function initDesktopZero(identity: CloudIdentity): void {
@@ -70,13 +67,13 @@ async function createDesktopZeroSession(identity: CloudIdentity): Promise<void> 
   console.info(
     `[desktop-zero] Subscribed to pending + canceled requests + background agents for org ${orgId}`,
   );
-  resetDesktopZeroRecovery();
+  recovery.reset();
   console.info(`[desktop-zero] Initialized for org ${orgId}`);
 }
 
 /** Work that has begun is not interrupted. */
 async function closeDesktopZeroSession(): Promise<void> {
-  resetDesktopZeroRecovery();
+  recovery.reset();
   subscriptions?.dispose();
   const closing = sync;
   sync = undefined;
@@ -92,26 +89,16 @@ async function closeDesktopZeroSession(): Promise<void> {
 function scheduleDesktopZeroRecovery(reason: string): void {
   const troubled = session.identity;
   if (troubled === undefined) return;
-  if (recoveryTimer !== undefined) {
-    console.info("[desktop-zero] Recovery already scheduled; skipping duplicate");
-    return;
-  }
   const recover = async () => {
     const { identity } = session;
     if (identity === undefined) return;
     if (sameDesktopZeroIdentity(identity, troubled)) return createDesktopZeroSession(identity);
     console.info("[desktop-zero] Skipping scheduled recovery because auth changed");
   };
-  console.warn(`[desktop-zero] Scheduling recovery in ${recoveryDelayMs}ms (${reason})`);
-  recoveryTimer = setTimeout(() => {
-    recoveryTimer = undefined;
-    runDesktopZeroLifecycleStep("recover", recover);
-  }, recoveryDelayMs);
-  recoveryDelayMs = Math.min(2 * recoveryDelayMs, LONGEST_RECOVERY_MS);
-}
-
-function resetDesktopZeroRecovery(): void {
-  clearTimeout(recoveryTimer);
-  recoveryTimer = undefined;
-  recoveryDelayMs = FIRST_RECOVERY_MS;
+  const waitMs = recovery.schedule(() => runDesktopZeroLifecycleStep("recover", recover));
+  if (waitMs === undefined) {
+    console.info("[desktop-zero] Recovery already scheduled; skipping duplicate");
+  } else {
+    console.warn(`[desktop-zero] Scheduling recovery in ${waitMs}ms (${reason})`);
+  }
 }

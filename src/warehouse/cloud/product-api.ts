@@ -17,6 +17,9 @@ export type Verdict =
   | { readonly isAccepted: true; readonly isIgnored: boolean; readonly message: string | null }
   | { readonly isAccepted: false; readonly code: string | null; readonly message: string | null };
 
+/** How taking up announced work has ended. What found no cloud still waits there, and is not announced again. */
+export type PickUpOutcome = "over" | "cloud-unreachable";
+
 const AgentMessage = Schema.Struct({
   id: Schema.String,
   role: Schema.String,

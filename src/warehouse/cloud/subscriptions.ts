@@ -3,7 +3,7 @@ import { application } from "../application.ts";
 import { createBackgroundAgentDispatcher } from "../background-agents/dispatcher.ts";
 import type { AgentRow } from "../background-agents/eligibility.ts";
 import { runPendingBackgroundAgent } from "../background-agents/pick-up.ts";
-import { isAutoSyncEnabled } from "../preferences/auto-sync.ts";
+import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../preferences/auto-sync.ts";
 import { createRequestWatcher } from "../requests/watch.ts";
 import type { SyncConnection } from "./sync-connection.ts";
 
@@ -25,6 +25,11 @@ function watchBackgroundAgents(sync: SyncConnection, cleanUps: DisposableStack):
     devWorktree: application().devWorktree,
   });
   cleanUps.defer(dispatcher.dispose);
+  cleanUps.defer(
+    onAutoSyncEnabledChange((enabled) => {
+      if (enabled) dispatcher.onRows(pending);
+    }),
+  );
   cleanUps.defer(
     sync.watch("pendingAgents", (rows) => {
       pending = rows as readonly AgentRow[];

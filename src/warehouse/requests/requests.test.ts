@@ -206,6 +206,20 @@ describe("what is taken", () => {
     expect(api.inputsOf("pickUp")).toHaveLength(2);
   });
 
+  it("is claimed again, ever more slowly, while the product API is down", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const down = () => Promise.reject(new Error("fetch failed"));
+    api.answers["desktopQueryRequests.pickUp"] = down;
+    api.answers["desktopQueryRequests.submitFailure"] = down;
+    announce(query());
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(api.inputsOf("pickUp")).toHaveLength(8);
+
+    delete api.answers["desktopQueryRequests.pickUp"];
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect([hostCalls.length, api.inputsOf("submitResult").length]).toEqual([1, 1]);
+  });
+
   it("goes on beside a row that this version does not understand", async () => {
     announce(query({ id: "odd", requestType: "from_the_future" }), query());
     await settled();

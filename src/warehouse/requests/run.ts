@@ -1,12 +1,11 @@
 /** One work request from its claim to its end. Whatever goes wrong on the way, the cloud is told. */
 import { Either } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { pickUpRequest, sendRequestHeartbeat } from "../cloud/product-api.ts";
+import { type PickUpOutcome, pickUpRequest, sendRequestHeartbeat } from "../cloud/product-api.ts";
 import { session } from "../cloud/session.ts";
 import { isLegacyAutoSyncPaused } from "../preferences/local-sources.ts";
 import { registerAuthRequestContext } from "../sign-in/request-contexts.ts";
 import type { RequestBookkeeping } from "./bookkeeping.ts";
-import { handleDesktopQueryCancel } from "./cancel.ts";
 import { formatErrorCauseChain } from "./cause-chain.ts";
 import { submitDesktopQueryFailure } from "./completion.ts";
 import { executeWork } from "./executors.ts";
@@ -21,23 +20,28 @@ import { decodeWarehouse } from "./warehouses.ts";
 
 const HEARTBEAT_MS = 10_000;
 
-/** Never fails. */
-export async function runDesktopQueryRequest(books: RequestBookkeeping, row: DesktopQueryRequest) {
+/** For a pending request that is not in progress here. Never fails. */
+export async function runDesktopQueryRequest(
+  books: RequestBookkeeping,
+  row: DesktopQueryRequest,
+): Promise<PickUpOutcome> {
   const { id } = row;
-  if (row.status === "canceled") return handleDesktopQueryCancel(books, id);
-  if (books.inProgress.has(id)) return;
   books.inProgress.add(id); // before anything is awaited: the same row can arrive again at once
+  let isClaimed = false;
   let unregisterContext: (() => void) | undefined;
   try {
-    if (!(await claimDesktopQueryRequest(id))) return;
+    isClaimed = await claimDesktopQueryRequest(id);
+    if (!isClaimed) return "over";
     unregisterContext = registerSignInContext(row);
     await withDesktopQueryHeartbeat(id, () => decodeAndExecute(books, row));
+    return "over";
   } catch (error) {
     const causeChain = formatErrorCauseChain(error);
     console.error(`[desktop-zero] Request ${id} failed:`, error, { causeChain });
     await submitDesktopQueryFailure(id, errorMessageWithCause(error)).catch((refusal: unknown) => {
       console.error(`[desktop-zero] Failed to submit failure for ${id}:`, refusal);
     });
+    return isClaimed ? "over" : "cloud-unreachable";
   } finally {
     unregisterContext?.();
     books.inProgress.delete(id);

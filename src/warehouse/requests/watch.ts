@@ -1,5 +1,9 @@
-/** Decides which of the announced requests this desktop takes, and thinks again when the user's settings change. */
+/**
+ * Decides which of the announced requests this desktop takes, and thinks again when the user's settings
+ * change or a claim has found no cloud.
+ */
 import { Either } from "effect";
+import { RetryTimer } from "../cloud/retry-timer.ts";
 import { session } from "../cloud/session.ts";
 import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../preferences/auto-sync.ts";
 import {
@@ -7,6 +11,7 @@ import {
   onLocalDesktopSourceStateChange,
 } from "../preferences/local-sources.ts";
 import { createRequestBookkeeping } from "./bookkeeping.ts";
+import { handleDesktopQueryCancel } from "./cancel.ts";
 import { decodeRequest, type DesktopQueryRequest, fieldsOf } from "./records.ts";
 import { runDesktopQueryRequest } from "./run.ts";
 
@@ -20,13 +25,20 @@ export interface RequestWatcher {
 /** For one run of the listener. */
 export function createRequestWatcher(): RequestWatcher {
   const books = createRequestBookkeeping();
+  const retries = new RetryTimer();
   let deliveries = 0;
   let pending: readonly DesktopQueryRequest[] = [];
 
   const take = (rows: readonly DesktopQueryRequest[]) => {
     for (const row of rows) {
-      if (!shouldSkipPendingRequest(row)) void runDesktopQueryRequest(books, row);
+      if (row.status === "canceled") void handleDesktopQueryCancel(books, row.id);
+      else if (!shouldSkipPendingRequest(row) && !books.inProgress.has(row.id)) void run(row);
     }
+  };
+  const run = async (row: DesktopQueryRequest) => {
+    if ((await runDesktopQueryRequest(books, row)) === "over") return retries.succeeded();
+    if (pending.length === 0) return;
+    retries.schedule(() => replayPendingDesktopQueryRequests("A claim has failed"));
   };
   const replayPendingDesktopQueryRequests = (reason: string) => {
     if (pending.length === 0) return;
@@ -51,12 +63,12 @@ export function createRequestWatcher(): RequestWatcher {
     },
     dispose() {
       pending = [];
+      retries.reset();
       for (const stop of stops) stop();
     },
   };
 }
 
-/** A cancel is never skipped. */
 function shouldSkipPendingRequest(row: DesktopQueryRequest): boolean {
   const { id: requestId, databaseConfigId, requestType, status } = row;
   const { identity } = session;

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { beforeEach, expect, it, vi } from "vitest";
@@ -83,6 +83,16 @@ it("refreshes in the last half hour, again and again, and signs in when that is 
   expect(shown).toHaveLength(2);
   expect(log()).toContain("will re-authenticate: Token refresh failed (400): Bad request");
   expect(log()).not.toMatch(/stand-in-refresh|s3cret/);
+});
+
+it("stays signed out when the sign-out comes during a refresh", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await ensureBigQueryAccessToken();
+  vi.advanceTimersByTime(3_600_000);
+  const refreshing = ensureBigQueryAccessToken();
+  signOutBigQuery();
+  await refreshing;
+  expect(existsSync(userDataPath("bigquery-cache", "token.json"))).toBe(false);
 });
 
 it.each([

@@ -50,7 +50,9 @@ export function signOutBigQuery(): void {
 async function refreshCachedBigQueryToken(refreshToken: string): Promise<string | undefined> {
   console.info("[bigquery-auth] Refreshing expired access token...");
   try {
-    return keep(await refreshBigQueryToken(refreshToken));
+    const tokens = await refreshBigQueryToken(refreshToken);
+    // Storing them would undo a sign-out that came meanwhile.
+    return tokenFile().read()?.refresh_token === refreshToken ? keep(tokens) : tokens.access_token;
   } catch (error) {
     console.warn(
       "[bigquery-auth] Token refresh failed, will re-authenticate:",

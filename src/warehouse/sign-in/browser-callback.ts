@@ -34,7 +34,9 @@ export async function signInThroughBrowser<Token>(signIn: BrowserSignIn<Token>):
 
   const server = createServer((request, response) => {
     const callback = signIn.readCallback(request.url ?? "/");
-    if (callback.kind === "stray") return void response.writeHead(404).end(callback.body);
+    if (callback.kind === "stray") {
+      return void response.writeHead(404, { connection: "close" }).end(callback.body);
+    }
     // A reload shows the same page: a code can be exchanged only once.
     const outcome = (first ??= redeem(signIn, callback));
     Promise.all([once(response, "close"), outcome.page.then((page) => show(response, page))])

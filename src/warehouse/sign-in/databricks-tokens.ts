@@ -16,8 +16,7 @@ import {
 export const DatabricksTokenStore = {
   /** Refreshes an expired token where it can, and else answers it as expired. */
   async read(host: string): Promise<DatabricksTokenView | null> {
-    const entry = tokenFile().read().get(normalizeDatabricksHost(host));
-    const token = Option.getOrUndefined(Schema.decodeUnknownOption(DatabricksStoredToken)(entry));
+    const token = storedToken(host);
     if (!token?.accessToken) return null;
     const view = viewOf(token);
     if (!view.hasExpired || !token.refreshToken) return view;
@@ -54,8 +53,15 @@ export async function renewDatabricksToken(
 ): Promise<DatabricksStoredToken> {
   const refreshed = await refreshDatabricksToken(endpoints, refreshToken, clientId);
   const token = { ...refreshed, ...(provenance !== undefined && { provenance }) };
-  await DatabricksTokenStore.persist(host, token);
+  // Storing it would undo a sign-out that came meanwhile.
+  if (storedToken(host)?.refreshToken === refreshToken)
+    await DatabricksTokenStore.persist(host, token);
   return token;
+}
+
+function storedToken(host: string): DatabricksStoredToken | undefined {
+  const entry = tokenFile().read().get(normalizeDatabricksHost(host));
+  return Option.getOrUndefined(Schema.decodeUnknownOption(DatabricksStoredToken)(entry));
 }
 
 function viewOf(token: DatabricksStoredToken): DatabricksTokenView {

@@ -69,6 +69,15 @@ it("asks for less where the workspace refuses, and refreshes that token as what 
   expect(desktop.recorded.openedUrls).toHaveLength(2);
 });
 
+it("stays signed out when the sign-out comes during a refresh", async () => {
+  const expired = { accessToken: "no JWT", refreshToken: "stand-in-refresh-1" };
+  await DatabricksTokenStore.persist(HOST, expired);
+  const refreshing = DatabricksTokenStore.read(HOST);
+  await signOutDatabricks(HOST);
+  expect(await refreshing).toMatchObject({ hasExpired: false });
+  expect(await DatabricksTokenStore.read(HOST)).toBeNull();
+});
+
 it("goes to the browser when the refresh is refused, and believes no callback of a stranger", async () => {
   await DatabricksTokenStore.persist(HOST, { accessToken: "no JWT", refreshToken: "revoked" });
   desktop.openAddress = () => void fetch("http://localhost:8030/?code=c&state=guessed");

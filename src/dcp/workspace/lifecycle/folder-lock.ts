@@ -9,6 +9,7 @@ import { join } from "node:path";
 import { Clock, Effect, Schema } from "effect";
 import { nowIso } from "../now.ts";
 import { hasErrorCode } from "../../../base/error-cause.ts";
+import { isProcessAlive } from "../../../base/process-alive.ts";
 import { IsoTimestamp, PositiveInteger } from "../../contract/fields.ts";
 import { becauseOf } from "../error-text.ts";
 import {
@@ -178,13 +179,3 @@ const isOld = Effect.fnUntraced(function* (root: string, folder: readonly string
     ),
   );
 });
-
-function isProcessAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    // Without the right to signal it, the process exists all the same.
-    return !hasErrorCode(error, "ESRCH");
-  }
-}

@@ -1,6 +1,7 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { bigQueryStandIn } from "../../../../dev/vendors/bigquery.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
+import { loopbackServer } from "../../../base/testing/loopback-server.ts";
 import { warehouseOperations as host } from "../../host/warehouse-host.ts";
 import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
 import { scanBigQuerySchema } from "./listings.ts";
@@ -24,6 +25,17 @@ describe("BigQuery, in the warehouse process", () => {
       signIn,
     };
   }
+
+  it("leaves no rows behind when it is killed during an upload", async () => {
+    const { desktop, request, temporaryFiles } = await setUp();
+    const storage = Promise.withResolvers();
+    const { url: uploadUrl } = await loopbackServer(storage.resolve);
+    void failureOf(host.executeBigQueryQuery({ ...request(params("select 1")), uploadUrl }));
+    await storage.promise;
+    expect(temporaryFiles()).toHaveLength(1);
+    desktop.recorded.helpers[0]!.kill();
+    await expect.poll(temporaryFiles).toEqual([]);
+  });
 
   it("stores every value as the warehouse holds it, and the rows of several pages in order", async () => {
     const { request, resultOf, log } = await setUp();
