@@ -1,20 +1,19 @@
 /**
- * What a text may hide behind percent escapes and the escapes of JSON strings. The results serve only for
- * searching: they hold one character for each UTF-8 byte, and a blank for each "+". So every round is one
- * quick pass with one result, however many escapes a hostile server sends.
+ * What a text may hide behind percent escapes, the escapes of JSON strings and HTML entities. The results
+ * serve only for searching: they hold one character for each UTF-8 byte, and a blank for each "+". So every
+ * round is one quick pass with one result, however many escapes a hostile server sends.
  */
 import { Buffer } from "node:buffer";
+import { entityAt, HEX_DIGITS } from "./html-entities.ts";
 
 /** Three layers of percent escapes within a JSON string. */
 const ROUNDS = 4;
 
 const code = (character: string) => character.charCodeAt(0);
 const [PERCENT, BACKSLASH, PLUS, BLANK, U] = [0x25, 0x5c, 0x2b, 0x20, 0x75] as const;
+const [AMPERSAND, SEMICOLON] = [0x26, 0x3b] as const;
 const JSON_ESCAPES = new Map(
   '"\\/bfnrt'.split("").map((letter) => [code(letter), code(JSON.parse(`"\\${letter}"`))]),
-);
-const HEX_DIGITS = Array.from({ length: 256 }, (_, byte) =>
-  Number.parseInt(String.fromCharCode(byte), 16),
 );
 
 /** A text in the form of the results, without any decoding. */
@@ -24,7 +23,7 @@ export function comparable(text: string): string {
 
 /** One result for each round that finds something to decode. */
 export function* decodings(text: string): Generator<string, undefined> {
-  if (!/[%+\\]/.test(text)) return;
+  if (!/[%+\\&]/.test(text)) return;
   let bytes = Buffer.from(text);
   for (let round = 0; round < ROUNDS; round++) {
     const length = decodeInPlace(bytes);
@@ -63,6 +62,16 @@ function decodeInPlace(bytes: Buffer): number {
       } else if (simple !== undefined) {
         byte = simple;
         at += 1;
+      }
+    } else if (byte === AMPERSAND) {
+      const point = entityAt(bytes, at);
+      if (point >= 0) {
+        while (bytes[at] !== SEMICOLON) at++;
+        if (point >= 0x80) {
+          length += bytes.write(String.fromCodePoint(point), length);
+          continue;
+        }
+        byte = point;
       }
     }
     bytes[length++] = byte === PLUS ? BLANK : byte;

@@ -33,7 +33,12 @@ for (const [name, answer] of Object.entries(answers)) {
 
 const ordinary = JSON.stringify(answers["URLs and time zones"]);
 const ordinaryMs = measure("ordinary JSON again", () => redactSecretValues(ordinary, secrets));
-for (const piece of ["%2525252B+a", String.raw`\\\\\\\\u00e4%25252541+`, String.raw`\u00e4`]) {
+for (const piece of [
+  "%2525252B+a",
+  String.raw`\\\\\\\\u00e4%25252541+`,
+  String.raw`\u00e4`,
+  "&amp;amp;amp;#228;&auml;&abcdefghijk",
+]) {
   const text = piece.repeat(MAX_RESPONSE_BODY_BYTES / piece.length);
   measure(`nothing but ${piece}`, () => redactSecretValues(text, secrets), 2 * ordinaryMs);
 }

@@ -32,6 +32,13 @@ describe("redactSecretValues", () => {
     ["in JSON with escaped slashes", secret.replace("/", String.raw`\/`)],
     ["in JSON of ASCII only", secret.replace("ä", String.raw`\u00E4`)],
     ["escaped, in JSON of ASCII only", encodeURI(secret).replaceAll("%", String.raw`\u0025`)],
+    ["in an error page", secret.replace("&", "&amp;").replace("'", "&#039;")],
+    ["in named entities", "p&auml; ss&sol;&plus;&amp;&apos;w&ouml;rd"],
+    [
+      "in numeric entities",
+      secret.replace(/./g, (sign) => `&#x${sign.charCodeAt(0).toString(16)};`),
+    ],
+    ["in entities, in JSON that is safe for HTML", secret.replace("&", String.raw`\u0026amp;`)],
   ])("gives nothing of a text that holds a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("[REDACTED]");
   });
@@ -59,6 +66,11 @@ describe("redactSecretValues", () => {
     },
     { text: "a RED b", values: ["RED"], redacted: "[REDACTED]" },
     { text: "100 % of a+b, %zz %ff", values: [secret], redacted: "100 % of a+b, %zz %ff" },
+    {
+      text: "&lt; &#x110000; &#; &no; &",
+      values: [secret],
+      redacted: "&lt; &#x110000; &#; &no; &",
+    },
     { text: "a: b", values: ["", ""], redacted: "a: b" },
   ])("turns $text without $values into $redacted", ({ text, values, redacted }) => {
     expect(redactSecretValues(text, values)).toBe(redacted);
