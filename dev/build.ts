@@ -29,7 +29,7 @@ export async function buildDesktop(
   };
   rmSync(folder, { recursive: true, force: true });
   await Promise.all([
-    bundleForNode({ entries: ENTRIES, folder, define }),
+    bundleForNode({ entries: ENTRIES, folder, define, isCompact: settings.isPackaged ?? false }),
     writeDcpBuildAssets(folder),
     build({
       entryPoints: ["src/window-bridge/window-bridge.ts"],

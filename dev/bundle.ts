@@ -22,6 +22,8 @@ export async function bundleForNode(options: {
   entries: Readonly<Record<string, string>>;
   folder: string;
   define?: Record<string, string>;
+  /** Less text to read at the start and to keep in memory. Names stay, for the stacks of errors. */
+  isCompact?: boolean;
 }): Promise<void> {
   await build({
     entryPoints: options.entries,
@@ -33,6 +35,8 @@ export async function bundleForNode(options: {
     splitting: true,
     external: [...UNBUNDLED_PACKAGES, ...DEVELOPERS_PACKAGES],
     define: options.define ?? {},
+    minifyWhitespace: options.isCompact ?? false,
+    minifySyntax: options.isCompact ?? false,
     sourcemap: "linked",
     logLevel: "warning",
     // Some bundled libraries still call `require`. Our own modules may import `createRequire`.

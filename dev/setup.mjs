@@ -120,12 +120,17 @@ function provideBrowser() {
       run("apt-get", ["update", "-qq"], env);
       run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...wanted], env);
       if (findBrowser() !== undefined) return;
-    } else if (hasBrowser) {
-      console.log(`Some tests also need: sudo apt-get install ${wanted.join(" ")}`);
-      return;
+    } else {
+      const command = `sudo apt-get install ${wanted.join(" ")}`;
+      if (hasBrowser) return console.log(`Agents, sign-ins and some tests also need: ${command}`);
+      console.error(`Kelto needs a browser for its window. Type: ${command}`);
+      process.exit(1);
     }
   }
-  if (hasBrowser) return;
+  if (hasBrowser) {
+    const names = missing.join(", ");
+    return console.log(`Agents, sign-ins and some tests also need what Debian calls ${names}.`);
+  }
   console.error(`Kelto needs an installed Chromium or Chrome. ${HOW_TO_INSTALL[system]}`);
   process.exit(1);
 }

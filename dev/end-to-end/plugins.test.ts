@@ -11,6 +11,7 @@ import type { Route } from "../product/route.ts";
 import { samplePluginRoute, writeSamplePlugins } from "../product/sample-plugins.ts";
 import { type Keyring, openKeyring } from "../testing/keyring.ts";
 import { createPickingUser } from "../testing/picking-user.ts";
+import { pluginPanel } from "../testing/plugin-panel.ts";
 import { buildForTests, type RunningDesktop, startDesktop } from "../testing/running-desktop.ts";
 import { startTestProduct } from "../testing/test-product.ts";
 
@@ -28,6 +29,7 @@ const { page, origin, env, devEntryPort } = await startTestProduct(
   samplePluginRoute,
   administratorRoute,
 );
+const { show, press, saveCredential } = pluginPanel(page);
 const script = await buildForTests({ devEntryPort });
 const home = mkdtempSync(join(tmpdir(), "kelto-home-"));
 const workspace = join(home, "workspace");
@@ -55,14 +57,14 @@ describe.runIf(process.platform === "linux")("plugins in the window", { timeout:
     expect(await press("#installed-shop-orders", "Run")).toContain("Rome");
     await expectText(
       "#plugin-log",
-      /executed.*permission_granted.*execution_failed.*errorClass: \w+Error/,
+      /executed.*2 rows.*permission granted.*execution failed.*PluginExecutionError/,
     );
   });
 
   it("leads from a draft to rows, and says at each step what is missing", async () => {
     const draft = (label: string) => press("#draft-week-days", label);
     expect(await draft("Install")).toContain("Missing required local secrets: Calendar licence");
-    await saveCredential("week-days");
+    await saveCredential("week-days", SECRET);
     expect(await draft("Install")).toMatch(/build/i);
     expect(await draft("Check")).toContain("Rebuild before validating");
     expect(await draft("Build")).toBe("Week days is built.");
@@ -76,13 +78,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", { timeout:
     const installed = (label: string) => press("#installed-week-days", label);
     edit("drafts/week-days/manifest.json", "1.0.0", "1.1.0");
     edit("drafts/week-days/src/index.js", "Monday", "Montag");
-    await page.run(
-      async (halvex, pluginPath) => {
-        await halvex.buildDcpPlugin({ pluginPath });
-        await halvex.validateDcpPlugin({ pluginId: "week-days" });
-      },
-      join(workspace, "drafts/week-days"),
-    );
+    expect(await installed("Rebuild draft")).toContain("Draft 1.1.0 has passed");
     await installed("Pin");
     await expectText("#installed-week-days", "pinned · draft 1.1.0 exists");
     expect(await press("#draft-week-days", "Update")).toMatch(/pinned/i);
@@ -99,7 +95,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", { timeout:
   });
 
   it("sends a credential only to a host that the cloud's administrator has approved", async () => {
-    await saveCredential("shop-orders");
+    await saveCredential("shop-orders", SECRET);
     expect(await press("#installed-shop-orders", "Run")).toMatch(/approv/i);
     const approve = () => press("#credential-shop-orders", "Approve localhost");
     expect(await approve()).toBe("Authenticated desktop session required for secret approval");
@@ -180,45 +176,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", { timeout:
 async function start(): Promise<void> {
   const own = { ...env, ...keyring.env, ...user.env, HALVEX_DCP_PLUGIN_WORKSPACE: workspace };
   desktop = startDesktop({ script, home, env: own });
-  await page.run(() => document.querySelector<HTMLElement>("#show-plugins")!.click());
-}
-
-/** Waits for the button, and gives what its panel then answers. */
-function press(place: string, label: string): Promise<string> {
-  return page.run(
-    async (_, wanted) => {
-      const until = async <Found>(find: () => Found | undefined): Promise<Found> => {
-        while (!find()) await new Promise((resolve) => setTimeout(resolve, 20));
-        return find()!;
-      };
-      const buttons = () => [
-        ...document.querySelectorAll<HTMLButtonElement>(`${wanted.place} button`),
-      ];
-      const button = await until(() =>
-        buttons().find((found) => found.textContent === wanted.label),
-      );
-      button.click();
-      const answer = button.closest("section")!.lastElementChild!.querySelector("output")!;
-      await until(() => answer.textContent !== "…");
-      return answer.textContent;
-    },
-    { place, label },
-  );
-}
-
-async function saveCredential(pluginId: string): Promise<void> {
-  const place = `#credential-${pluginId}`;
-  const type = () =>
-    page.run(
-      (_, { selector, letters }) =>
-        Object.assign(document.querySelector(selector)!, { value: letters.join("") }).dispatchEvent(
-          new Event("input"),
-        ),
-      // Whole, it would stand in the script that the browser keeps in its cache.
-      { selector: `${place} input`, letters: SECRET.split("") },
-    );
-  await expect.poll(type, SLOW).toBe(true);
-  expect(await press(place, "Save")).toContain("is saved");
+  await show();
 }
 
 const expectText = (selector: string, text: string | RegExp) =>

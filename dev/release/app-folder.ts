@@ -10,6 +10,7 @@ import {
   globSync,
   mkdirSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
@@ -19,6 +20,8 @@ import { buildDesktop } from "../build.ts";
 import { UNBUNDLED_PACKAGES } from "../bundle.ts";
 import { copyInstalledPackages } from "./installed-packages.ts";
 
+/** It lies beside the command that uses it too: of a home folder, Pi's sandbox shows only what is on the PATH. */
+const DUCKDB_PACKAGE = "@duckdb/node-api";
 const PI_PACKAGES = [
   "@earendil-works/pi-coding-agent",
   "pi-claude-bridge",
@@ -48,10 +51,14 @@ export async function makeAppFolder(options: {
   const scripts = join(folder, "dist/desktop/main");
   await buildDesktop({ ...settings, isPackaged: true }, scripts);
   for (const map of globSync("*.map", { cwd: scripts })) rmSync(join(scripts, map));
-  copyInstalledPackages(UNBUNDLED_PACKAGES, folder);
+  writeFileSync(join(scripts, "package.json"), '{ "type": "module" }\n');
+  copyInstalledPackages(
+    UNBUNDLED_PACKAGES.filter((name) => name !== DUCKDB_PACKAGE),
+    folder,
+  );
+  symlinkSync("../dist/resources/bin/node_modules/@duckdb", join(folder, "node_modules/@duckdb"));
   await layOutResources(join(folder, "dist/resources"), productResources);
 
-  writeFileSync(join(folder, "package.json"), '{ "type": "module" }\n');
   writeFileSync(join(folder, "kelto.desktop"), DESKTOP_ENTRY);
   for (const name of ["kelto.svg", ".DirIcon"]) copyFileSync("dev/icon.svg", join(folder, name));
   writeLauncher(join(folder, "AppRun"), "dist/resources/bin/node", "dist/desktop/main/main.js");
@@ -72,8 +79,9 @@ async function layOutResources(folder: string, product: string | undefined): Pro
   for (const [name, find] of Object.entries(programs)) {
     if (!isGiven(name)) copyProgram(await find(), join(folder, name));
   }
-  copyFileSync("dev/duckdb-command.mjs", join(folder, "duckdb-command.mjs"));
-  writeLauncher(join(folder, "bin/duckdb"), "node", "../duckdb-command.mjs");
+  writeLauncher(join(folder, "bin/duckdb"), "node", "duckdb-command.mjs");
+  copyFileSync("dev/duckdb-command.mjs", join(folder, "bin/duckdb-command.mjs"));
+  copyInstalledPackages([DUCKDB_PACKAGE], join(folder, "bin"));
   copyInstalledPackages(PI_PACKAGES, join(folder, "pi-runtime"));
   const prebake = "opencode-plugin-prebake";
   cpSync(join("dist/resources", prebake), join(folder, prebake), { recursive: true });

@@ -8,13 +8,15 @@ import { openDevTools, writeTestBrowser } from "./test-browser.ts";
 
 export interface PickingUser {
   readonly env: Readonly<Record<string, string>>;
+  /** The folder that `env` puts at the head of the PATH. */
+  readonly commands: string;
   /** What the next pickers of the system answer; null cancels them. */
   pick(path: string | null): void;
   /** Puts a file into an input of the page that is shown. */
   putInto(selector: string, path: string): Promise<void>;
 }
 
-export function createPickingUser(home: string): PickingUser {
+export function createPickingUser(home: string, browserFlags = ""): PickingUser {
   const folder = join(home, "commands");
   mkdirSync(folder);
   const answer = join(folder, "answer");
@@ -23,9 +25,10 @@ export function createPickingUser(home: string): PickingUser {
   return {
     env: {
       DISPLAY: "none",
-      KELTO_BROWSER: writeTestBrowser(folder, "--headless"),
+      KELTO_BROWSER: writeTestBrowser(folder, `--headless ${browserFlags}`),
       PATH: `${folder}${delimiter}${process.env["PATH"]}`,
     },
+    commands: folder,
     pick: (path) => writeFileSync(answer, path ?? ""),
     async putInto(selector, path) {
       using devTools = await openDevTools(home, "http://localhost:");

@@ -14,7 +14,7 @@ import {
 } from "../crash-report-settings.ts";
 
 export async function startCrashReporting(env: NodeJS.ProcessEnv = process.env): Promise<void> {
-  if (env["SENTRY_ENABLED"] !== "1") return;
+  if (env["SENTRY_ENABLED"] !== "1" || crashReportDsn === "") return;
   const process = env["SENTRY_PROCESS"] ?? "utility-warehouse";
   const Sentry = await import("@sentry/node");
   Sentry.init({
