@@ -42,7 +42,7 @@ it("refuses the settings of another user", async () => {
   const giveAway = (root: string) => {
     if (process.geteuid?.() === 0) chownSync(join(root, "opencode.json"), 1234, 1234); // root is trusted
   };
-  const user = vi.spyOn(process, "getuid").mockReturnValue(54_321);
+  const user = vi.spyOn(process as { getuid(): number }, "getuid").mockReturnValue(54_321);
   onTestFinished(() => user.mockRestore());
   expect(await verdictOn({ "opencode.json": "{}" }, giveAway)).toMatch(/belongs to another user/);
 });

@@ -16,6 +16,7 @@ import {
   AgentRpcClient,
   makeAgentRpcClient,
 } from "../../agent-rpc/typed-client.ts";
+import { letOthersRun } from "../../base/let-others-run.ts";
 import type { SqlDialect } from "../../sql/dialect-keys.ts";
 import {
   buildSkillCatalog,
@@ -74,6 +75,7 @@ export const resolveRuntimeConfig = Effect.fn("cliAgent.resolveRuntimeConfig")(f
     RpcClient.withHeaders(agentRpcBasicAuthHeaders(request)),
     Effect.scoped,
   );
+  yield* Effect.promise(letOthersRun); // the first date of a process loads the time zones
   const { organization, skillAvailability } = inputs;
   const presetSystemPrompt = inputs.preset.systemPrompt;
 
@@ -144,5 +146,6 @@ const runtimeConfigClient = Effect.fnUntraced(function* (serverUrl: string) {
   const { AgentRuntimeConfigRpcGroup } = yield* Effect.promise(
     () => import("../../agent-rpc/groups/runtime-config.ts"),
   );
+  yield* Effect.promise(letOthersRun);
   return yield* makeAgentRpcClient(serverUrl, AgentRuntimeConfigRpcGroup);
 });

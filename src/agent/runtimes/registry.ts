@@ -4,6 +4,7 @@
  */
 import { existsSync } from "node:fs";
 import { Context, Effect, Exit, Layer, Scope } from "effect";
+import { letOthersRun } from "../../base/let-others-run.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import type { OpencodeProvider } from "../opencode/client-manager.ts";
 import { GatewayConfig, needsGatewayReprobe } from "../providers/gateway.ts";
@@ -226,9 +227,12 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
 /** What makes a runtime is loaded with the first one. */
 export const layer = Layer.scoped(
   LocalAgentRuntimeRegistry,
-  makeRuntimeRegistry(async (request) =>
-    (await import("./create-runtime.ts")).acquireRuntime(request),
-  ),
+  makeRuntimeRegistry(async (request) => {
+    await letOthersRun();
+    const { acquireRuntime } = await import("./create-runtime.ts");
+    await letOthersRun();
+    return acquireRuntime(request);
+  }),
 );
 
 function recycleFamilySibling(state: LocalAgentServerState, sibling: LocalAgentRuntime): void {
