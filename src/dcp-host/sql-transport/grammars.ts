@@ -1,9 +1,11 @@
 /** The grammar for each engine. Their modules are large, so whatever imports this is loaded on first use. */
 import type { CharStream, CommonTokenStream } from "antlr4ng";
+import type { ErrorListener } from "dt-sql-parser/dist/parser/common/parseErrorListener.js";
 import { PostgreSQL } from "dt-sql-parser/dist/parser/postgresql/index.js";
 import { TrinoSQL } from "dt-sql-parser/dist/parser/trino/index.js";
 import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
 import { GenericSqlDialect } from "../../sql/generic-sql/generic-sql.ts";
+import { metered, withoutCostlyHints } from "./grammar-budget.ts";
 
 export type GrammarKind = "trino" | "generic" | "postgresql";
 
@@ -28,7 +30,10 @@ class QuietPostgreSql extends PostgreSQL {
     return quiet(super.createLexerFromCharStream(characters));
   }
   protected override createParserFromTokenStream(tokens: CommonTokenStream) {
-    return quiet(super.createParserFromTokenStream(tokens));
+    return quiet(super.createParserFromTokenStream(metered(tokens)));
+  }
+  protected override createErrorListener(onError: ErrorListener) {
+    return withoutCostlyHints(super.createErrorListener(onError), this.getParsedInput());
   }
 }
 
@@ -37,7 +42,19 @@ class QuietTrinoSql extends TrinoSQL {
     return quiet(super.createLexerFromCharStream(characters));
   }
   protected override createParserFromTokenStream(tokens: CommonTokenStream) {
-    return quiet(super.createParserFromTokenStream(tokens));
+    return quiet(super.createParserFromTokenStream(metered(tokens)));
+  }
+  protected override createErrorListener(onError: ErrorListener) {
+    return withoutCostlyHints(super.createErrorListener(onError), this.getParsedInput());
+  }
+}
+
+class MeteredGenericSql extends GenericSqlDialect {
+  override createParserFromTokenStream(tokens: CommonTokenStream) {
+    return super.createParserFromTokenStream(metered(tokens));
+  }
+  override createErrorListener(onError: ErrorListener) {
+    return withoutCostlyHints(super.createErrorListener(onError), this.getParsedInput());
   }
 }
 
@@ -47,5 +64,5 @@ function quiet<Reader extends { removeErrorListeners(): void }>(reader: Reader):
   return reader;
 }
 
-const GRAMMARS = { trino: QuietTrinoSql, generic: GenericSqlDialect, postgresql: QuietPostgreSql };
+const GRAMMARS = { trino: QuietTrinoSql, generic: MeteredGenericSql, postgresql: QuietPostgreSql };
 const grammars: Partial<Record<GrammarKind, Grammar>> = {};

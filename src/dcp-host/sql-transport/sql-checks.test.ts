@@ -73,6 +73,17 @@ describe("the SQL checks", () => {
     expect(printed).not.toHaveBeenCalled();
   });
 
+  it("refuses what would hold up all runs, and still passes a long query", () => {
+    expect(refusalOf("postgres", `select ${"a+1,".repeat(20_000)}1`)).toContain("too complex");
+    expect(refusalOf("trino", `select '${"a".repeat(250_000)}'`)).toContain("too long");
+    expect(refusalOf("mssql", `select ${"a,".repeat(10_000)} from t`)).toMatch(/at this position$/);
+    const columns = "t.price * 2 as doubled, ".repeat(200);
+    const ids = "1234567, ".repeat(20_000);
+    expect(
+      refusalOf("postgres", `select ${columns}id from t where id in (${ids}1)`),
+    ).toBeUndefined();
+  });
+
   it("lets nothing through that PostgreSQL runs as two statements", async () => {
     const database = new PGlite();
     onTestFinished(() => database.close());

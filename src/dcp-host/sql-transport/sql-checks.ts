@@ -8,6 +8,7 @@ import {
 } from "../../dcp/contract/local-sql-transport.ts";
 import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
 import { maskSqlLexically, type SqlMaskResult } from "../../sql/sql-lexical-mask.ts";
+import { GrammarBudgetError, withinGrammarBudget } from "./grammar-budget.ts";
 import { type GrammarKind, grammarKindOf, grammarOf } from "./grammars.ts";
 import { buildValidationText, NAMED_PARAMETER } from "./validation-text.ts";
 
@@ -24,6 +25,7 @@ const HAS_CASTS: readonly DcpSqlEngine[] = ["postgres", "redshift", "snowflake"]
 
 const WORD = /[A-Z_][\w$]*/g;
 const NUMBER = /(?<![\w$])(?:0X[\dA-F]*|\d+\.?\d*(?:E[+-]?\d*)?)/g;
+const MAX_CHARACTERS = 250_000;
 const OPEN_COMMENT = "SQL contains an unterminated block comment.";
 
 export function validateDcpLocalSqlRequest(
@@ -31,6 +33,7 @@ export function validateDcpLocalSqlRequest(
   sql: string,
   parameters: DcpSqlParameters,
 ): void {
+  if (sql.length > MAX_CHARACTERS) refuseAsTooCostly(engine);
   // An engine may read comments and strings either way, and a second statement must hide in neither.
   const masked = assertOneReadingStatement(engine, sql, false);
   assertOneReadingStatement(engine, sql, true);
@@ -46,7 +49,12 @@ export function validateDcpLocalSqlRequest(
   if (isNestedTooDeeply(masked.sql, grammarKindOf(engine))) {
     refuse(engine, "SyntaxError", `Invalid ${engine} SQL: parentheses are nested too deeply`);
   }
-  assertGrammar(engine, buildValidationText(engine, sql, masked));
+  try {
+    withinGrammarBudget(() => assertGrammar(engine, buildValidationText(engine, sql, masked)));
+  } catch (error) {
+    if (error instanceof GrammarBudgetError) refuseAsTooCostly(engine);
+    throw error;
+  }
 }
 
 function assertOneReadingStatement(
@@ -165,6 +173,14 @@ function assertGrammar(engine: DcpSqlEngine, text: string): void {
   if (engine === "mssql" && grammar.splitSQLByStatement(text)?.length !== 1) {
     refuse(engine, "MultipleStatements", "SQL must contain exactly one statement.");
   }
+}
+
+function refuseAsTooCostly(engine: DcpSqlEngine): never {
+  refuse(
+    engine,
+    "SyntaxError",
+    `Invalid ${engine} SQL: the statement is too long or too complex to check`,
+  );
 }
 
 function refuse(
