@@ -90,7 +90,7 @@ async function runPlugin(execution: Execution, spec: DcpExternalSourceSpec, rows
           return { spec, data: contextData(execution, spec) };
         },
       },
-      rows: { answer: (piece) => rows.add(piece) },
+      rows: { answer: (piece) => rows.add(piece), takesText: true },
       // The timers of the effect library.
       wait: {
         answer: (ms) =>

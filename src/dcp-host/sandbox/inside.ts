@@ -150,8 +150,9 @@ export function prepare(askNow: (question: string, values: string) => string) {
   let unanswered = 0;
   let unansweredCharacters = 0;
   const waiting = new Map<number, (outcome: string) => void>();
-  async function ask(service: string, ...values: unknown[]): Promise<any> {
-    const text = write(values);
+  const ask = async (service: string, ...values: unknown[]) =>
+    await askInJson(service, write(values));
+  async function askInJson(service: string, text: string): Promise<any> {
     if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once"); // the process would drown in them
     if (unansweredCharacters + text.length > MAX_CHARACTERS)
       throw new Error("Too much data at once");
@@ -165,6 +166,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
   let library: any;
   return {
     ask,
+    askInJson,
     /** Gives the outcome of the whole program. */
     async run(given: Send, program: () => unknown): Promise<string> {
       send = given;
