@@ -1,9 +1,12 @@
 /** Saves a download without holding it in memory. */
 import { open, rm } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
 const BYTES_BETWEEN_COLLECTIONS = 4_000_000;
+/** So much may arrive during a write, and goes out in the next one. */
+const WAITING_BYTES = 1_000_000;
 
 /** The file must not exist, and only this user can read it. After a failure nothing of it stays. */
 export async function writeStreamToFile(
@@ -13,7 +16,8 @@ export async function writeStreamToFile(
 ): Promise<void> {
   const file = await open(path, "wx", 0o600);
   try {
-    await file.writeFile(collectingBehind(body), { signal }).finally(() => file.close());
+    const sink = file.createWriteStream({ highWaterMark: WAITING_BYTES }); // closes the file
+    await pipeline(collectingBehind(body), sink, { signal });
   } catch (error) {
     await rm(path, { force: true });
     throw signal.aborted ? signal.reason : error; // which says more than "aborted"
