@@ -1,9 +1,9 @@
 /** What the model is told about an artifact: how it may be changed, and what the user looks at. */
+import { listOrEmpty } from "../../base/untyped-values.ts";
 import {
   labelled,
   labelledJson,
   labelledList,
-  listOf,
   recordOf,
   textOf,
   type Fields,
@@ -17,7 +17,7 @@ export function artifactLines(metadata: Fields): Lines {
     formatLine(metadata["artifactFormat"]),
     labelledList(
       "Linked visualizations",
-      listOf(metadata["visualizations"]).map(visualizationName),
+      listOrEmpty(metadata["visualizations"]).map(visualizationName),
     ),
     ...focusLines(metadata),
     labelledJson("Parameters", metadata["parameters"]),

@@ -1,5 +1,5 @@
 /** Reads the fields of context items, which nobody has validated: what cannot be shown is absent. */
-import { isPlainRecord } from "../../base/untyped-values.ts";
+import { isPlainRecord, listOrEmpty } from "../../base/untyped-values.ts";
 
 export type Fields = Readonly<Record<string, unknown>>;
 
@@ -14,10 +14,6 @@ export function recordOf(value: unknown): Fields | undefined {
   return isPlainRecord(value) ? value : undefined;
 }
 
-export function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
 /** A text that is not empty, or a number as text. */
 export function textOf(value: unknown): string | undefined {
   if (typeof value === "number") return String(value);
@@ -30,7 +26,7 @@ export function labelled(label: string, value: unknown): string | undefined {
 }
 
 export function labelledList(label: string, values: unknown): string | undefined {
-  return labelled(label, listOf(values).map(textOf).filter(Boolean).join(", "));
+  return labelled(label, listOrEmpty(values).map(textOf).filter(Boolean).join(", "));
 }
 
 /** An empty record is shown too. */

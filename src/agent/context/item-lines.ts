@@ -1,5 +1,6 @@
 /** One context item as a section of the model's text. */
 import { shellWord } from "../../base/shell-words.ts";
+import { listOrEmpty } from "../../base/untyped-values.ts";
 import { artifactLines } from "./artifact-lines.ts";
 import { InvestigationContextMissing, type ContextItemType } from "./context-items.ts";
 import { fileLines } from "./file-lines.ts";
@@ -8,7 +9,6 @@ import {
   labelled,
   labelledJson,
   labelledList,
-  listOf,
   recordOf,
   textOf,
   type Fields,
@@ -89,7 +89,7 @@ function datasetLines({ tableName, source, columns }: Fields): Lines {
     labelled("Source kind", sourceKind),
     labelledList(
       "Columns",
-      listOf(columns).map((column) => recordOf(column)?.["name"]),
+      listOrEmpty(columns).map((column) => recordOf(column)?.["name"]),
     ),
   ];
 }

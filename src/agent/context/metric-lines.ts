@@ -1,4 +1,5 @@
 /** What the model is told about a metric: its definition, and the view of it that the user has. */
+import { listOrEmpty } from "../../base/untyped-values.ts";
 import type { MetricConfigV2 } from "../../shared/metrics/metric-config.ts";
 import {
   calculationViewPresetWindow,
@@ -8,7 +9,6 @@ import {
 import {
   labelled,
   labelledJson,
-  listOf,
   recordOf,
   textOf,
   type Fields,
@@ -39,10 +39,10 @@ function summaryOf(config: Partial<MetricConfigV2>): Fields {
     timeGrainOverride: config.timeGrainOverride,
     effectiveTimeGrain: effectiveMetricTimeGrain(config),
     defaultPeriodComparison: metricPeriodComparisonPreset(config),
-    supportedOutputGrains: ["source", ...new Set(listOf(config.additionalTimeGrains))],
+    supportedOutputGrains: ["source", ...new Set(listOrEmpty(config.additionalTimeGrains))],
     supportedCalculationViews: [
       "period",
-      ...new Set(listOf(config.additionalCalculationViewPresets)),
+      ...new Set(listOrEmpty(config.additionalCalculationViewPresets)),
     ],
     dimensions: config.dimensions,
     yAxisFormat: config.yAxisFormat,

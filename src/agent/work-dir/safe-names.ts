@@ -5,6 +5,7 @@ import { basename, dirname, extname, join, relative, resolve } from "node:path";
 import { Schema } from "effect";
 import filenamify from "filenamify";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
+import { isNonEmptyString } from "../../base/untyped-values.ts";
 
 export class PathSecurityError extends Schema.TaggedError<PathSecurityError>()(
   "PathSecurityError",
@@ -21,18 +22,19 @@ export function sanitizeFileName(
   name: string,
   options: { readonly replacement?: string; readonly maxLength?: number } = {},
 ): string {
-  if (!isText(name)) throw new PathSecurityError({ message: "Invalid filename input" });
+  if (!isNonEmptyString(name)) throw new PathSecurityError({ message: "Invalid filename input" });
   return filenamify(name, { replacement: "-", ...options });
 }
 
 export function sanitizePathSegment(segment: string): string {
-  if (!isText(segment)) throw new PathSecurityError({ message: "Invalid path segment input" });
+  if (!isNonEmptyString(segment))
+    throw new PathSecurityError({ message: "Invalid path segment input" });
   return segment.replaceAll(/[^\w-]/g, "_");
 }
 
 /** Another path at each call. */
 export function safeTempFilePath(directory: string, prefix: string, extension: string): string {
-  if (![directory, prefix, extension].every(isText)) {
+  if (![directory, prefix, extension].every(isNonEmptyString)) {
     throw new PathSecurityError({
       message: "All parameters are required for safe temp path creation",
     });
@@ -64,8 +66,8 @@ export function validateStableFilePath(
   options: { readonly allowedExtensions?: readonly string[]; readonly maxPathLength?: number } = {},
 ): StablePathCheck {
   const refused = (error: string) => ({ isValid: false, error }) as const;
-  if (!isText(path)) return refused("Invalid path input");
-  if (!isText(baseDirectory)) return refused("Invalid base directory");
+  if (!isNonEmptyString(path)) return refused("Invalid path input");
+  if (!isNonEmptyString(baseDirectory)) return refused("Invalid base directory");
   const { allowedExtensions, maxPathLength = Infinity } = options;
   try {
     // The base's own name is not decoded: a user's folder may well be called "Q1%20report".
@@ -88,8 +90,6 @@ export function validateStableFilePath(
     return refused(`Path validation failed: ${(error as Error).message}`);
   }
 }
-
-const isText = (value: unknown) => typeof value === "string" && value !== "";
 
 function decodedTwice(path: string): string {
   try {

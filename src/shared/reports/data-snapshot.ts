@@ -3,7 +3,7 @@
  * kept in the version's lockfile beside whatever else stands there.
  */
 import { sha256Hex } from "../../base/hashing.ts";
-import { isPlainRecord } from "../../base/untyped-values.ts";
+import { isNonEmptyString, isPlainRecord } from "../../base/untyped-values.ts";
 
 const SOURCE_TYPES = [
   "current_latest",
@@ -68,7 +68,7 @@ export function buildDataSnapshot(input: {
 
 function recordOfTexts(pairs: readonly (readonly [unknown, unknown])[]) {
   return Object.fromEntries(
-    pairs.filter((pair): pair is readonly [string, string] => pair.every(isNonEmptyText)),
+    pairs.filter((pair): pair is readonly [string, string] => pair.every(isNonEmptyString)),
   );
 }
 
@@ -169,9 +169,5 @@ export class DataSnapshotBindingInsertError extends Error {
 }
 
 function isRecordOfTexts(value: unknown): value is Readonly<Record<string, string>> {
-  return isPlainRecord(value) && Object.values(value).every(isNonEmptyText);
-}
-
-function isNonEmptyText(value: unknown): value is string {
-  return typeof value === "string" && value !== "";
+  return isPlainRecord(value) && Object.values(value).every(isNonEmptyString);
 }

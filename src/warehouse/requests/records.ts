@@ -4,7 +4,7 @@
  */
 import { Either, ParseResult, Schema } from "effect";
 import { plainText } from "../../base/error-cause.ts";
-import { isPlainRecord } from "../../base/untyped-values.ts";
+import { recordOrEmpty } from "../../base/untyped-values.ts";
 import type { WarehouseProvider } from "../sign-in/request-contexts.ts";
 
 const text = Schema.String;
@@ -92,14 +92,14 @@ export const PROVIDER_NAMES = {
 } as const;
 
 export function providerOf(params: unknown): WarehouseProvider {
-  const { provider } = fieldsOf(params);
+  const { provider } = recordOrEmpty(params);
   return provider === "bigquery" || provider === "databricks" ? provider : "snowflake";
 }
 
 export const decodeRequest = (row: unknown) => decodeFields(DesktopQueryRequest, row);
 
 export function decodeWork(params: unknown): Either.Either<Work, string> {
-  const { type } = fieldsOf(params);
+  const { type } = recordOrEmpty(params);
   if (typeof type === "string" && Object.hasOwn(WORK, type)) {
     return decodeFields(WORK[type as RequestType] as Schema.Schema<Work>, params);
   }
@@ -121,5 +121,3 @@ export function decodeFields<Value>(
     return [...new Set(faults)].join(", ");
   });
 }
-
-export const fieldsOf = (value: unknown) => (isPlainRecord(value) ? value : {});

@@ -1,6 +1,7 @@
 /** One work request from its claim to its end. Whatever goes wrong on the way, the cloud is told. */
 import { Either } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { recordOrEmpty } from "../../base/untyped-values.ts";
 import { type PickUpOutcome, pickUpRequest, sendRequestHeartbeat } from "../cloud/product-api.ts";
 import { session } from "../cloud/session.ts";
 import { isLegacyAutoSyncPaused } from "../preferences/local-sources.ts";
@@ -9,13 +10,7 @@ import type { RequestBookkeeping } from "./bookkeeping.ts";
 import { formatErrorCauseChain } from "./cause-chain.ts";
 import { submitDesktopQueryFailure } from "./completion.ts";
 import { executeWork } from "./executors.ts";
-import {
-  decodeWork,
-  type DesktopQueryRequest,
-  fieldsOf,
-  PROVIDER_NAMES,
-  providerOf,
-} from "./records.ts";
+import { decodeWork, type DesktopQueryRequest, PROVIDER_NAMES, providerOf } from "./records.ts";
 import { decodeWarehouse } from "./warehouses.ts";
 
 const HEARTBEAT_MS = 10_000;
@@ -61,7 +56,7 @@ function registerSignInContext(row: DesktopQueryRequest): (() => void) | undefin
   const { id, databaseConfigId, requestType, requestParams } = row;
   const { identity } = session;
   if (identity === undefined || !(databaseConfigId || isLegacyAutoSyncPaused())) return undefined;
-  const { host, account, projectId } = fieldsOf(requestParams);
+  const { host, account, projectId } = recordOrEmpty(requestParams);
   return registerAuthRequestContext({
     provider: providerOf(requestParams),
     orgId: identity.orgId,

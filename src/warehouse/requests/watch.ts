@@ -3,6 +3,7 @@
  * change or a claim has found no cloud.
  */
 import { Either } from "effect";
+import { recordOrEmpty } from "../../base/untyped-values.ts";
 import { RetryTimer } from "../cloud/retry-timer.ts";
 import { session } from "../cloud/session.ts";
 import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../preferences/auto-sync.ts";
@@ -12,7 +13,7 @@ import {
 } from "../preferences/local-sources.ts";
 import { createRequestBookkeeping } from "./bookkeeping.ts";
 import { handleDesktopQueryCancel } from "./cancel.ts";
-import { decodeRequest, type DesktopQueryRequest, fieldsOf } from "./records.ts";
+import { decodeRequest, type DesktopQueryRequest } from "./records.ts";
 import { runDesktopQueryRequest } from "./run.ts";
 
 export interface RequestWatcher {
@@ -88,7 +89,7 @@ function shouldSkipPendingRequest(row: DesktopQueryRequest): boolean {
 function validRequest(row: unknown): DesktopQueryRequest[] {
   const decoded = decodeRequest(row);
   if (Either.isRight(decoded)) return [decoded.right];
-  const { id, requestType } = fieldsOf(row);
+  const { id, requestType } = recordOrEmpty(row);
   console.error(`[desktop-zero] Invalid row of the sync query: ${decoded.left}`, {
     id,
     requestType,
