@@ -7,10 +7,10 @@
  * `openssl genpkey -algorithm ed25519 -out private.pem` makes a key. The public key goes to standard error,
  * as the build settings want it.
  */
-import { createHash, createPrivateKey, createPublicKey, sign } from "node:crypto";
-import { createReadStream, readFileSync, statSync } from "node:fs";
-import { pipeline } from "node:stream/promises";
+import { createPrivateKey, createPublicKey, sign } from "node:crypto";
+import { readFileSync, statSync } from "node:fs";
 import { parseArgs } from "node:util";
+import { sha256File } from "../../src/base/file-digest.ts";
 import type {
   OfferedUpdate,
   SignedUpdate,
@@ -31,13 +31,11 @@ if (privateKey.asymmetricKeyType !== "ed25519") {
   console.error("The key must be an Ed25519 key.");
   process.exit(2);
 }
-const hash = createHash("sha256");
-await pipeline(createReadStream(image), hash);
 const update: OfferedUpdate = {
   version: values.version ?? (JSON.parse(readFileSync("package.json", "utf8")).version as string),
   target: values.target ?? `${process.platform}-${process.arch}`,
   url: url!,
-  sha256: hash.digest("hex"),
+  sha256: await sha256File(image),
   size: statSync(image).size,
 };
 const signed = JSON.stringify(update);

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { chmod, copyFile, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 
 /** Creates the file's folder when it is missing. */
@@ -18,8 +18,15 @@ export async function replaceFile(
 }
 
 /** For a file of any size, in a folder that exists. No reader sees a part of it, but it is not flushed. */
-export async function replaceFileWithCopy(file: string, source: string): Promise<void> {
-  await replaceBy(file, (written) => copyFile(source, written));
+export async function replaceFileWithCopy(
+  file: string,
+  source: string,
+  mode?: number,
+): Promise<void> {
+  await replaceBy(file, async (written) => {
+    await copyFile(source, written);
+    if (mode !== undefined) await chmod(written, mode);
+  });
 }
 
 /** For steps that nothing may interrupt, and for the end of the process. */

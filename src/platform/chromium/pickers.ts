@@ -1,7 +1,6 @@
 /** The system's own pickers of files and folders, reached through the command that the desktop has. */
 import { spawn } from "node:child_process";
-import { existsSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { findOnPath } from "../../base/find-on-path.ts";
 import { endWithMain } from "./end-with-main.ts";
 
 export interface PickerOptions {
@@ -15,10 +14,7 @@ export type Picker = (options: PickerOptions) => Promise<string | null>;
 
 /** None when the system has no such command. */
 export function findPicker(): Picker | undefined {
-  const folders = (process.env["PATH"] ?? "").split(delimiter);
-  const command = PICKERS.find(({ name }) =>
-    folders.some((folder) => existsSync(join(folder, name))),
-  );
+  const command = PICKERS.find(({ name }) => findOnPath(name) !== undefined);
   return command && ((options) => pick(command.name, command.args(options), options.signal));
 }
 
