@@ -1,4 +1,5 @@
 /** Starts one sandbox process, relays what it prints and hands it an egress bridge of its own. */
+import { helperEnvironment, logHelper } from "../contract/helper-transport/helper-start.ts";
 import type { App, HelperProcess } from "../platform/desktop.ts";
 import type { DcpHostApplication } from "./application.ts";
 import { openEgressBridge } from "./egress/bridge.ts";
@@ -33,28 +34,15 @@ export function spawnDcpSandboxChild(
 function sandboxEnvironment(app: App): Record<string, string> {
   const environment = process.env["SENTRY_ENVIRONMENT"];
   return {
-    SENTRY_ENABLED: app.isPackaged ? "1" : "",
-    SENTRY_PROCESS: "utility-dcp-sandbox",
-    SENTRY_RELEASE: app.version,
-    USER_DATA_PATH: app.folders.userData,
+    ...helperEnvironment(app, "utility-dcp-sandbox"),
     ...(environment && { SENTRY_ENVIRONMENT: environment }),
   };
 }
 
 function logWhatHappens(child: HelperProcess, isEndExpected: () => boolean): void {
-  const { stdout, stderr } = child;
-  stdout?.setEncoding("utf8").on("data", (chunk: string) => {
-    process.stdout.write(`[dcp-sandbox-child] ${chunk}`);
-  });
-  stderr?.setEncoding("utf8").on("data", (chunk: string) => {
+  logHelper(child, "dcp-sandbox");
+  child.stderr?.setEncoding("utf8").on("data", (chunk: string) => {
     process.stderr.write(`[dcp-sandbox-child] ${chunk}`);
-  });
-  child.on("spawn", () => {
-    const streams = `stdout=${stdout && "pipe"} stderr=${stderr && "pipe"}`;
-    console.log(`[dcp-sandbox-host] child spawned (pid=${child.pid}) ${streams}`);
-  });
-  child.on("fatalError", ({ type, location }) => {
-    console.error(`[dcp-sandbox-host] utility-process fatal error: ${type} at ${location}`);
   });
   child.on("exit", (code) => {
     console[isEndExpected() ? "log" : "error"](`[dcp-sandbox-host] child exited with code=${code}`);

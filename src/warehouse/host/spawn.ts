@@ -1,5 +1,6 @@
 /** Starts one warehouse process, relays what it prints and hands it a bridge of its own. */
 import { cutUrlParameters } from "../../base/log-redaction.ts";
+import { helperEnvironment, logHelper } from "../../contract/helper-transport/helper-start.ts";
 import { LOCAL_CACHE_FOLDER_VARIABLE, localCacheFolder } from "../../contract/local-cache.ts";
 import type { App, Desktop, HelperProcess } from "../../platform/desktop.ts";
 import { AuthBridgePortHandoff } from "../ipc-protocol.ts";
@@ -46,28 +47,15 @@ export function spawnWarehouseChild(
 function warehouseChildEnv(app: App): Record<string, string> {
   return {
     ...(process.env as Record<string, string>),
-    SENTRY_ENABLED: app.isPackaged ? "1" : "",
-    SENTRY_PROCESS: WAREHOUSE_PROCESS_TAG,
-    SENTRY_RELEASE: app.version,
-    USER_DATA_PATH: app.folders.userData,
+    ...helperEnvironment(app, WAREHOUSE_PROCESS_TAG),
     [LOCAL_CACHE_FOLDER_VARIABLE]: localCacheFolder(process.env, app.folders.userData),
   };
 }
 
 function logWhatHappens(child: HelperProcess): void {
-  const { stdout, stderr } = child;
-  stdout?.setEncoding("utf8").on("data", (chunk: string) => {
-    process.stdout.write(`[warehouse-child] ${chunk}`);
-  });
-  stderr?.setEncoding("utf8").on("data", (chunk: string) => {
+  logHelper(child, "warehouse");
+  child.stderr?.setEncoding("utf8").on("data", (chunk: string) => {
     console.error(`[warehouse-child] ${cutUrlParameters(chunk).replace(/\n$/, "")}`);
-  });
-  child.on("spawn", () => {
-    const streams = `stdout=${stdout && "pipe"} stderr=${stderr && "pipe"}`;
-    console.log(`[warehouse-host] child spawned (pid=${child.pid}) ${streams}`);
-  });
-  child.on("fatalError", ({ type, location }) => {
-    console.error(`[warehouse-host] utility-process fatal error: ${type} at ${location}`);
   });
   child.on("exit", (code) => console.log(`[warehouse-host] child exited with code=${code}`));
 }
