@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { bundleForNode } from "../../dev/bundle.ts";
+import { writeTree } from "../base/testing/write-tree.ts";
 import { sampleManifest } from "../dcp/workspace/testing/sample-plugin.ts";
 import { openLocalCsvRegistry, PICKED_CSV_FOLDER } from "../shared/local-csv-registry.ts";
 import {
@@ -13,7 +14,7 @@ import { installBuiltInCsvPluginInFirstRoot } from "./built-in-plugin.ts";
 import { executeDcpPluginRequest } from "./execution.ts";
 import { executeLocalDcpNode } from "./local-node.ts";
 import { disposeDcpSandboxHost } from "./sandbox-host.ts";
-import { loggedEvents, setUpTestHost, type TestHost, writeTree } from "./testing/test-host.ts";
+import { loggedEvents, setUpTestHost, type TestHost } from "./testing/test-host.ts";
 import { moduleReturning, sourceSpec } from "./testing/test-plugins.ts";
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });

@@ -1,10 +1,11 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
+import { writeTree } from "../base/testing/write-tree.ts";
 import { createScriptedDesktop } from "../platform/testing/scripted-desktop.ts";
 import { dcpPermissionDecisionStore as store } from "./permission-decisions.ts";
 import { refusePrompt } from "./prompt-refusal.ts";
-import { setUpTestHost, writeTree } from "./testing/test-host.ts";
+import { setUpTestHost } from "./testing/test-host.ts";
 
 const key = {
   pluginId: "shop",

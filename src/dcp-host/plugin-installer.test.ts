@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
+import { writeTree } from "../base/testing/write-tree.ts";
 import { sampleManifest, sampleSource } from "../dcp/workspace/testing/sample-plugin.ts";
 import { createScriptedDesktop } from "../platform/testing/scripted-desktop.ts";
 import { buildDcpPlugin } from "./plugin-builder.ts";
@@ -13,7 +14,7 @@ import {
   uninstallDcpPlugin,
 } from "./plugin-installer.ts";
 import { validateDcpPlugin } from "./plugin-validator.ts";
-import { loggedEvents, setUpTestHost, type TestHost, writeTree } from "./testing/test-host.ts";
+import { loggedEvents, setUpTestHost, type TestHost } from "./testing/test-host.ts";
 
 const { pluginId } = sampleManifest;
 const files = {

@@ -1,7 +1,5 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { expect, it } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
@@ -14,12 +12,10 @@ const WARN_AND_DIE = `
 /** Runs a helper that ends with an error; answers what it reported, as one text. */
 async function runBrokenHelper(env: Record<string, string>, work = WARN_AND_DIE): Promise<string> {
   const reports: string[] = [];
-  const intake = createServer(async (request, response) => {
+  const { port } = await loopbackServer(async (request, response) => {
     reports.push(await text(request));
     response.end("{}");
-  }).listen(0, "127.0.0.1");
-  await once(intake, "listening");
-  const { port } = intake.address() as AddressInfo;
+  });
   const crashReportDsn = `http://${"ab".repeat(16)}@127.0.0.1:${port}/7`;
   const program = `
     globalThis.KELTO_BUILD_SETTINGS = ${JSON.stringify({ crashReportDsn })};
@@ -28,7 +24,6 @@ async function runBrokenHelper(env: Record<string, string>, work = WARN_AND_DIE)
     ${work}`;
   const helper = spawn(process.execPath, ["--input-type=module", "--eval", program], { env });
   expect(await once(helper, "exit")).toEqual([1, null]);
-  intake.close();
   return reports.join("\n");
 }
 

@@ -1,7 +1,7 @@
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
+import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { apiSource } from "../testing/sample-sources.ts";
 import { createAuthoredSourceConnector } from "./authored-source.ts";
 import type { AuthoredHttpFetch } from "./requests.ts";
@@ -11,18 +11,14 @@ type Answer = (request: IncomingMessage, response: ServerResponse) => void;
 let answer: Answer;
 let asked: string[];
 let port: number;
-const server = createServer(async (request, response) => {
-  const body = await text(request);
-  asked.push([request.method, request.url, ...(body ? [body] : [])].join(" "));
-  answer(request, response);
-});
-beforeAll(async () => {
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  port = (server.address() as AddressInfo).port;
-});
-afterAll(() => void server.close());
-beforeEach(() => {
+beforeEach(async () => {
   asked = [];
+  const server = await loopbackServer(async (request, response) => {
+    const body = await text(request);
+    asked.push([request.method, request.url, ...(body ? [body] : [])].join(" "));
+    answer(request, response);
+  });
+  port = server.port;
 });
 
 /** Specifications name HTTPS hosts only, so the host's broker leads them to the local server. */

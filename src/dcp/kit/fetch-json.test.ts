@@ -1,7 +1,6 @@
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { Effect, Fiber, TestClock, TestContext } from "effect";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
+import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { dcpFetchJson } from "./fetch-json.ts";
 
 const answers: Record<string, [status: number, body?: string]> = {
@@ -14,18 +13,13 @@ const answers: Record<string, [status: number, body?: string]> = {
 };
 
 let base: string;
-const server = createServer((request, response) => {
-  const answer = answers[request.url!];
-  if (answer) response.writeHead(answer[0]).end(answer[1]);
-  // Any other request stays without an answer.
-});
-beforeAll(async () => {
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-});
-afterAll(() => {
-  server.closeAllConnections();
-  server.close();
+beforeEach(async () => {
+  const server = await loopbackServer((request, response) => {
+    const answer = answers[request.url!];
+    if (answer) response.writeHead(answer[0]).end(answer[1]);
+    // Any other request stays without an answer.
+  });
+  base = server.url;
 });
 
 const fails = (path: string, formatError?: () => string) =>
