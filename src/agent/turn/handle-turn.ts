@@ -2,10 +2,11 @@
  * Takes the posts of turns. The work on a post is a promise that nobody can cancel, so a turn runs once and
  * is saved, whenever its caller leaves.
  */
-import { addAbortListener, setMaxListeners } from "node:events";
+import { setMaxListeners } from "node:events";
 import { Data } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 import { within } from "../../base/time-limit.ts";
+import { unlessAborted } from "../../base/unless-aborted.ts";
 import type { LocalAgentServerState, LocalAgentStreamRequest } from "../records.ts";
 import { parseAgentId } from "../runtimes/agent-id.ts";
 import { selectRuntimeMode } from "../runtimes/keys.ts";
@@ -151,12 +152,4 @@ function logTraceContext({ localAgentContext }: LocalAgentStreamRequest, streamI
     hasTraceparent: Boolean(traceparent),
     traceId: traceparent?.split("-")[1] ?? null,
   });
-}
-
-/** Stops waiting at the abort. The work itself goes on. */
-async function unlessAborted<T>(signal: AbortSignal, work: () => Promise<T>): Promise<T> {
-  signal.throwIfAborted();
-  const aborted = Promise.withResolvers<never>();
-  using _listener = addAbortListener(signal, () => aborted.reject(signal.reason));
-  return await Promise.race([work(), aborted.promise]);
 }
