@@ -1,5 +1,6 @@
 /** How long the main process stands still while it redacts the largest answer that a plugin may get. */
 import { createHash } from "node:crypto";
+import { median } from "../../base/testing/median.ts";
 import { redactSecretsDeep, redactSecretValues } from "./redaction.ts";
 import { MAX_RESPONSE_BODY_BYTES } from "./requests.ts";
 
@@ -49,7 +50,7 @@ function measure(name: string, run: () => unknown, aimMs = AIM_MS): number {
     run();
     return performance.now() - startedAt;
   });
-  const median = times.toSorted((a, b) => a - b)[2]!;
-  console.log(`${name}: ${median.toFixed(0)} ms (aim: ${aimMs.toFixed(0)} ms)`);
-  return median;
+  const medianMs = median(times);
+  console.log(`${name}: ${medianMs.toFixed(0)} ms (aim: ${aimMs.toFixed(0)} ms)`);
+  return medianMs;
 }

@@ -3,6 +3,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Effect } from "effect";
+import { median } from "../../base/testing/median.ts";
 import { inBareIsolate } from "../testing/bare-isolate.ts";
 import { buildPluginArtifact } from "./build/build-plugin.ts";
 import { writeSamplePlugin } from "./testing/sample-plugin.ts";
@@ -36,6 +37,6 @@ async function measure(name: string, aimMs: number, run: () => unknown): Promise
     await run();
     times.push(performance.now() - startedAt);
   }
-  const middleMs = times.toSorted((a, b) => a - b)[2]!;
+  const middleMs = median(times);
   console.log(`${name}: ${middleMs.toFixed(0)} ms (aim: ${aimMs} ms)`);
 }

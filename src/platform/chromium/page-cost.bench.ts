@@ -1,4 +1,5 @@
 /** What the window's checks cost a page, side by side with the same browser without them. */
+import { median } from "../../base/testing/median.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { openTestWindows } from "./test-window.ts";
 
@@ -49,8 +50,4 @@ async function measure(page: DevToolsSession, script: string): Promise<number> {
   const answer = await page.send("Runtime.evaluate", { expression, awaitPromise: true });
   if (answer.exceptionDetails) throw new Error(answer.result.description);
   return Number(answer.result.value);
-}
-
-function median(times: readonly number[]): number {
-  return times.toSorted((a, b) => a - b)[times.length >> 1] ?? NaN;
 }

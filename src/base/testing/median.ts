@@ -1,0 +1,4 @@
+/** For benchmarks. Of two middle values it gives the greater. */
+export function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN;
+}
