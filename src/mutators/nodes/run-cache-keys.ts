@@ -46,36 +46,41 @@ export function provisionalNodeCacheKey(request: {
     : nodeDataIdentity(content);
 }
 
+/** By run id. The runs of one call share most of their graph, so it is read once for all. */
 export async function computeNodeRunCacheMetadata(
   tx: ServerTx,
   orgId: string,
-  run: {
-    readonly nodeId: string;
-    readonly spec: NodeSpec;
-    readonly parameterValues?: ParameterValues | undefined;
-  },
-): Promise<NodeRunCacheMetadata> {
-  const { spec } = run;
-  const summaries = await loadTransitiveNodeSummaries(tx, orgId, spec);
+  runs: readonly { readonly runId: string; readonly nodeId: string; readonly spec: NodeSpec }[],
+  parameterValues: ParameterValues | undefined,
+): Promise<ReadonlyMap<string, NodeRunCacheMetadata>> {
+  const specs = runs.map(({ spec }) => spec);
+  const summaries = await loadTransitiveNodeSummaries(tx, orgId, specs);
   const dataVersions = await loadDependencyDataVersions(tx, orgId, [...summaries.values()]);
-  const { cacheKey } = computeNodeCacheKey({
-    ...run,
-    loadNodeSummary: (id) => summaries.get(id),
-    loadDependencyVersion: (id) => dataVersions.get(id),
-    onAliasHit: parameterAliasHitLogger(),
-  });
-  return { cacheKey, upstreamInputs: await latestUpstreamParquetRuns(tx, orgId, spec) };
+  const byRunId = new Map<string, NodeRunCacheMetadata>();
+  for (const { runId, nodeId, spec } of runs) {
+    const { cacheKey } = computeNodeCacheKey({
+      nodeId,
+      spec,
+      parameterValues,
+      loadNodeSummary: (id) => summaries.get(id),
+      loadDependencyVersion: (id) => dataVersions.get(id),
+      onAliasHit: parameterAliasHitLogger(),
+    });
+    const upstreamInputs = await latestUpstreamParquetRuns(tx, orgId, spec);
+    byRunId.set(runId, { cacheKey, upstreamInputs });
+  }
+  return byRunId;
 }
 
 /** One statement for each level of the graph. No node is read twice, so cycles end. */
 export async function loadTransitiveNodeSummaries(
   tx: ServerTx,
   orgId: string,
-  spec: NodeSpec,
+  specs: readonly NodeSpec[],
 ): Promise<ReadonlyMap<string, NodeSummary>> {
   const summaries = new Map<string, NodeSummary>();
   const asked = new Set<string>();
-  for (let ids = nodeDependencyIds(spec); ids.length > 0;) {
+  for (let ids = specs.flatMap((spec) => nodeDependencyIds(spec)); ids.length > 0;) {
     ids.forEach((id) => asked.add(id));
     const level = await queryByIds<NodeSummary>(
       tx,

@@ -19,7 +19,7 @@ import {
   rejectPrivateNodeTargets,
 } from "../guards/node-targets.ts";
 import { ExecuteNodeArgs, queueNodeExecution } from "../nodes/queueing.ts";
-import { type NodeRunCacheMetadata, computeNodeRunCacheMetadata } from "../nodes/run-cache-keys.ts";
+import { computeNodeRunCacheMetadata } from "../nodes/run-cache-keys.ts";
 import { applyNodeSqlEdit } from "../nodes/sql-edit.ts";
 import {
   type NodeVersionRef,
@@ -41,9 +41,13 @@ export const executeNode = defineMutator(
         (tx) => checkRuns(tx, ctx, runs),
         [ZeroMutatorExecutionError, PrivateDagTargetAccessError],
       );
+      const withSpec = runs.flatMap(({ spec, ...run }) => (spec ? [{ ...run, spec }] : []));
       const metadata = yield* tryServerStep(
         "Failed to compute node run cache metadata; falling back to provisional cache keys",
-        (tx) => inSavepoint(tx, () => computeMetadata(tx, ctx, args, runs)),
+        (tx) =>
+          inSavepoint(tx, () =>
+            computeNodeRunCacheMetadata(tx, ctx.orgId, withSpec, args.parameterValues),
+          ),
       ).pipe(
         Effect.catchAll(({ message, cause }) =>
           Effect.as(Effect.logWarning(message, { cause }), undefined),
@@ -111,22 +115,4 @@ async function checkRuns(tx: ServerTx, ctx: MutatorContext, runs: Runs): Promise
     ctx.orgId,
   );
   await rejectForeignTargets(tx, ctx, specTargets(...runs.flatMap((run) => run.spec ?? [])));
-}
-
-async function computeMetadata(
-  tx: ServerTx,
-  { orgId }: MutatorContext,
-  { parameterValues }: ExecuteNodeArgs,
-  runs: Runs,
-) {
-  const byRunId = new Map<string, NodeRunCacheMetadata>();
-  for (const { runId, nodeId, spec } of runs) {
-    if (spec) {
-      byRunId.set(
-        runId,
-        await computeNodeRunCacheMetadata(tx, orgId, { nodeId, spec, parameterValues }),
-      );
-    }
-  }
-  return byRunId;
 }
