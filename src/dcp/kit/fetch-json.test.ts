@@ -13,8 +13,10 @@ const answers: Record<string, [status: number, body?: string]> = {
 };
 
 let base: string;
+let onRequest = () => {};
 beforeEach(async () => {
   const server = await loopbackServer((request, response) => {
+    onRequest();
     const answer = answers[request.url!];
     if (answer) response.writeHead(answer[0]).end(answer[1]);
     // Any other request stays without an answer.
@@ -53,7 +55,7 @@ describe("dcpFetchJson", () => {
   });
 
   it("gives up after half a minute", async () => {
-    const asked = new Promise((resolve) => server.once("request", resolve));
+    const asked = new Promise<void>((resolve) => (onRequest = resolve));
     const error = await Effect.runPromise(
       Effect.gen(function* () {
         const call = yield* Effect.fork(Effect.flip(dcpFetchJson({ url: `${base}/silence` })));
