@@ -6,8 +6,8 @@ import type {
   DcpPluginSecretBindingSchema,
 } from "../../../src/contract/desktop-contract/plugins.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
-import { element, panel, row, rowsTable, stateBadge } from "./elements.ts";
-import { type Action, actionsShownIn, keptFresh, nothingYet } from "./plugin-actions.ts";
+import { element, panel, stateBadge } from "./elements.ts";
+import { type Action, actionsShownIn, keptFresh, listLine, nothingYet } from "./plugin-actions.ts";
 
 type Decision = typeof DcpPluginPermissionDecisionSchema.Type;
 type Secret = typeof DcpLocalSecretSummarySchema.Type;
@@ -25,40 +25,49 @@ export function permissionsPanel(desktop: DesktopApi): HTMLElement {
     resource,
     granted,
     decidedBy,
-  }: Decision) => [
-    `${pluginId} ${pluginVersion}`,
-    `${permissionType} ${resource}`,
-    granted
-      ? stateBadge("done", "allowed")
-      : stateBadge("failed", decidedBy.actorType === "system" ? "nobody has allowed it" : "denied"),
-    action(granted ? "Deny" : "Allow", async () => {
-      if (granted)
-        await desktop.revokeDcpPluginPermission(
-          pluginId,
-          pluginVersion,
-          permissionType,
-          resource,
-          USER,
-        );
-      else
-        await desktop.grantDcpPluginPermission({
-          pluginId,
-          pluginVersion,
-          permissionType,
-          resource,
-          grantedBy: USER,
-        });
-      return `${pluginId} may ${granted ? "no longer" : "now"} reach ${resource}.`;
-    }),
-  ];
-  const list = keptFresh("permissions", async () => {
-    const decisions = (await desktop.listDcpPluginPermissions()) as Decision[];
-    if (decisions.length === 0) return nothingYet("No plugin has asked for anything yet.");
-    return rowsTable(
-      ["Plugin", "Wants", "Decision", ""].map((name) => ({ name })),
-      decisions.map(line),
+  }: Decision) =>
+    listLine(
+      `permission-${pluginId}-${pluginVersion}-${resource}`,
+      [
+        resource,
+        `${permissionType}, for ${pluginId} ${pluginVersion}`,
+        granted
+          ? stateBadge("done", "allowed")
+          : stateBadge(
+              "failed",
+              decidedBy.actorType === "system" ? "nobody has allowed it" : "denied",
+            ),
+      ],
+      [
+        action(granted ? "Deny" : "Allow", async () => {
+          if (granted)
+            await desktop.revokeDcpPluginPermission(
+              pluginId,
+              pluginVersion,
+              permissionType,
+              resource,
+              USER,
+            );
+          else
+            await desktop.grantDcpPluginPermission({
+              pluginId,
+              pluginVersion,
+              permissionType,
+              resource,
+              grantedBy: USER,
+            });
+          return `${pluginId} may ${granted ? "no longer" : "now"} reach ${resource}.`;
+        }),
+      ],
     );
-  });
+  const list = keptFresh(
+    "permissions",
+    () => desktop.listDcpPluginPermissions() as Promise<Decision[]>,
+    (decisions) =>
+      decisions.length === 0
+        ? nothingYet("No plugin has asked for anything yet.")
+        : element("div", {}, ...decisions.map(line)),
+  );
   return panel("Permissions", "A decision holds for one version of a plugin.", list, answers);
 }
 
@@ -67,9 +76,11 @@ export function credentialsPanel(desktop: DesktopApi): HTMLElement {
   const action = actionsShownIn(answers);
   // By plugin and key, so that a refresh takes away nothing that is being typed.
   const typed = new Map<string, string>();
-  const list = keptFresh("credentials", async () => {
-    const { installed, drafts } = (await desktop.listDcpPlugins()) as PluginList;
-    const secrets = (await desktop.listDcpLocalSecrets()) as Secret[];
+  const read = () =>
+    Promise.all([desktop.listDcpPlugins(), desktop.listDcpLocalSecrets()]) as Promise<
+      [PluginList, Secret[]]
+    >;
+  const list = keptFresh("credentials", read, ([{ installed, drafts }, secrets]) => {
     const plugins = new Map([...installed, ...drafts].map((plugin) => [plugin.pluginId, plugin]));
     const lines = [...plugins.values()].flatMap(
       ({ pluginId, label, secretBindings = [], networkHosts }) =>
@@ -80,11 +91,13 @@ export function credentialsPanel(desktop: DesktopApi): HTMLElement {
           const controls = secret
             ? storedControls(desktop, action, secret, networkHosts)
             : missingControls(desktop, action, pluginId, binding, typed);
-          const names = [element("strong", {}, binding.label), element("span", {}, label)];
-          return element(
-            "div",
-            { className: "work", id: `credential-${pluginId}` },
-            row(...names, ...controls),
+          const state = secret
+            ? stateBadge("done", "saved")
+            : stateBadge("waiting", binding.required ? "required" : "optional");
+          return listLine(
+            `credential-${pluginId}`,
+            [binding.label, `for ${label}`, state],
+            controls,
           );
         }),
     );
@@ -99,13 +112,15 @@ function missingControls(
   desktop: DesktopApi,
   action: Action,
   pluginId: string,
-  { key, label, required }: typeof DcpPluginSecretBindingSchema.Type,
+  { key, label }: typeof DcpPluginSecretBindingSchema.Type,
   typed: Map<string, string>,
 ): Node[] {
   const name = `${pluginId}/${key}`;
   const input = element("input", {
     type: "password",
     ariaLabel: label,
+    placeholder: label,
+    autocomplete: "off",
     value: typed.get(name) ?? "",
   });
   input.oninput = () => typed.set(name, input.value);
@@ -116,7 +131,7 @@ function missingControls(
     typed.delete(name);
     return `${label} is saved.`;
   });
-  return [stateBadge("waiting", required ? "required" : "optional"), input, save];
+  return [input, save];
 }
 
 function storedControls(
@@ -137,5 +152,5 @@ function storedControls(
     await desktop.removeDcpLocalSecret({ handle });
     return `${label} is forgotten.`;
   });
-  return [stateBadge("done", "saved"), ...hostButtons, forget];
+  return [...hostButtons, forget];
 }

@@ -1,4 +1,5 @@
 /** The panels about plugins show one state: after any action, all of them ask the desktop again. */
+import { errorMessage } from "../../../src/base/error-cause.ts";
 import { element, result } from "./elements.ts";
 
 const changes = new EventTarget();
@@ -7,31 +8,41 @@ export type Outcome = Promise<Node | string>;
 /** Makes a button whose work shows what it gives in one place of its panel. */
 export type Action = (label: string, work: () => Outcome) => HTMLElement;
 
-/** `heading` tells whose answer it is. */
-export function actionsShownIn(answers: HTMLElement, heading?: string): Action {
+export function actionsShownIn(answers: HTMLElement): Action {
   return (label, work) => {
     const button = element("button", {}, label);
     button.onclick = () => {
       button.disabled = true;
-      const outcome = work().finally(() => {
-        button.disabled = false;
-        changes.dispatchEvent(new Event("change"));
-      });
-      answers.replaceChildren(heading ? element("h3", {}, heading) : "", result(outcome));
+      const outcome = work()
+        .catch(withoutLogTag)
+        .finally(() => {
+          button.disabled = false;
+          changes.dispatchEvent(new Event("change"));
+        });
+      answers.replaceChildren(result(outcome));
     };
     return button;
   };
 }
 
+/** The desktop's messages begin with a name in brackets, which is meant for its log. */
+function withoutLogTag(error: unknown): never {
+  throw new Error(errorMessage(error).replace(/^\[[\w-]+\] /, ""));
+}
+
 /** Filled after every action, and whenever its view is opened: agents may have been at work. */
-export function keptFresh(id: string, read: () => Outcome): HTMLElement {
-  const place = element("div", { id });
-  let latest: Outcome | undefined;
+export function keptFresh<State>(
+  id: string,
+  read: () => Promise<State>,
+  show: (state: State) => Node,
+): HTMLElement {
+  const place = element("div", { id }, nothingYet("…"));
+  let latest: Promise<State> | undefined;
   const refresh = () => {
     const reading = (latest = read());
     void reading
-      .catch(() => result(reading))
-      .then((shown) => reading === latest && place.replaceChildren(shown));
+      .then((state) => reading === latest && place.replaceChildren(show(state)))
+      .catch((error: unknown) => place.replaceChildren(result(Promise.reject(error))));
   };
   changes.addEventListener("change", refresh);
   let wasShown = false;
@@ -41,6 +52,18 @@ export function keptFresh(id: string, read: () => Outcome): HTMLElement {
     wasShown = isShown;
   }).observe(place);
   return place;
+}
+
+/** One line of a list: what it is and how it stands at the left, its controls at the right. */
+export function listLine(
+  id: string,
+  [name, ...facts]: readonly [string, ...(Node | string)[]],
+  controls: readonly Node[],
+): HTMLElement {
+  const subject = element("div", {}, element("strong", {}, name), ...facts);
+  // A form, so that Enter in a field presses its button.
+  const form = element("form", { onsubmit: (event) => event.preventDefault() }, ...controls);
+  return element("div", { className: "list-line", id }, subject, form);
 }
 
 export const nothingYet = (text: string) => element("p", { className: "quiet" }, text);

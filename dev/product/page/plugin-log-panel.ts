@@ -1,42 +1,43 @@
 /** The audit log, newest first and page by page. */
 import type { DcpAuditLogPageSchema } from "../../../src/contract/desktop-contract/plugin-permissions.ts";
+import { errorMessage } from "../../../src/base/error-cause.ts";
+import { recordOrEmpty } from "../../../src/base/untyped-values.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
-import { element, panel, result, rowsTable } from "./elements.ts";
-import { keptFresh, nothingYet, type Outcome } from "./plugin-actions.ts";
+import { element, panel, rowsTable } from "./elements.ts";
+import { keptFresh, nothingYet } from "./plugin-actions.ts";
 
 type Page = typeof DcpAuditLogPageSchema.Type;
 
 const PAGE_SIZE = 10;
 const COLUMNS = ["Time", "Plugin", "Event", "Details"].map((name) => ({ name }));
-const TELLING_FIELDS = [
-  "sourceKey",
-  "resource",
-  "decision",
-  "errorClass",
-  "errorType",
-  "rowCount",
-  "reason",
-];
+/** How the fields that tell a person something are worded. */
+const DETAILS: Readonly<Record<string, (value: string) => string>> = {
+  sourceKey: (key) => `source "${key}"`,
+  rowCount: (count) => `${count} rows`,
+  fromVersion: (version) => `from ${version}`,
+  resource: String,
+  errorClass: String,
+  errorType: String,
+  reason: String,
+};
 
 export function pluginLogPanel(desktop: DesktopApi): HTMLElement {
-  async function readPage(cursor?: string): Outcome {
-    const { entries, nextCursor } = (await desktop.getDcpAuditLog({
-      limit: PAGE_SIZE,
-      cursor,
-    })) as Page;
+  const readPage = (cursor?: string) =>
+    desktop.getDcpAuditLog({ limit: PAGE_SIZE, cursor }) as Promise<Page>;
+  function show({ entries, nextCursor }: Page): HTMLElement {
     if (entries.length === 0) return nothingYet("Nothing has happened yet.");
-    const table = rowsTable(COLUMNS, entries.map(cellsOf));
-    table.style.maxHeight = "none";
-    if (nextCursor === null) return table;
-    const older = element(
-      "button",
-      { onclick: () => older.replaceWith(result(readPage(nextCursor))) },
-      "Older",
-    );
-    return element("div", {}, table, older);
+    const log = element("div", {}, rowsTable(COLUMNS, entries.map(cellsOf)));
+    if (nextCursor === null) return log;
+    const onclick = () =>
+      void readPage(nextCursor).then(
+        (older) => log.replaceWith(show({ ...older, entries: [...entries, ...older.entries] })),
+        (error: unknown) => log.append(errorMessage(error)),
+      );
+    log.append(element("button", { onclick }, "Older"));
+    return log;
   }
   const purpose = "All that happened to plugins, in this window and by agents.";
-  return panel("Log", purpose, keptFresh("plugin-log", readPage));
+  return panel("Log", purpose, keptFresh("plugin-log", readPage, show));
 }
 
 function cellsOf({
@@ -47,13 +48,15 @@ function cellsOf({
   type,
   data,
 }: Page["entries"][number]) {
-  const details = Object.entries(data as Record<string, string | number>)
-    .filter(([name]) => TELLING_FIELDS.includes(name))
-    .map(([name, value]) => `${name}: ${value}`);
+  const fields = { ...recordOrEmpty(recordOrEmpty(data)["details"]), ...recordOrEmpty(data) };
+  const details = Object.entries(DETAILS).flatMap(([name, word]) => {
+    const value = fields[name];
+    return typeof value === "string" || typeof value === "number" ? [word(String(value))] : [];
+  });
   return [
     new Date(timestamp).toLocaleString(),
     `${pluginId} ${pluginVersion}`,
-    eventType ?? type,
+    (eventType ?? type).replaceAll("_", " "),
     details.join(", "),
   ];
 }

@@ -1,9 +1,16 @@
 /** Every plugin with what can be done to it next, from the draft to its rows. */
 import type * as Records from "../../../src/contract/desktop-contract/plugins.ts";
+import type { DcpUpdatePreview } from "../../../src/dcp/contract/update-preview.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
-import { element, panel, row, rowsTable, stateBadge } from "./elements.ts";
+import { element, panel, rowsTable, stateBadge } from "./elements.ts";
 import { credentialsPanel, permissionsPanel } from "./plugin-access-panels.ts";
-import { type Action, actionsShownIn, keptFresh, type Outcome } from "./plugin-actions.ts";
+import {
+  type Action,
+  actionsShownIn,
+  keptFresh,
+  listLine,
+  type Outcome,
+} from "./plugin-actions.ts";
 import { pluginLogPanel } from "./plugin-log-panel.ts";
 
 export const pluginPanels = [pluginsPanel, permissionsPanel, credentialsPanel, pluginLogPanel];
@@ -16,41 +23,41 @@ const ORGANIZATION = "stand-in";
 const SHOWN_ROWS = 100;
 
 function pluginsPanel(desktop: DesktopApi): HTMLElement {
+  // The one answer stands below the plugin that it is about, and at the end when that is gone.
   const answers = element("div", { id: "plugin-answer" });
-  const line = (plugin: Plugin, buttons: (action: Action) => Node[]) => {
-    const action = actionsShownIn(answers, plugin.label);
-    return element(
-      "div",
-      { className: "work", id: `${plugin.visibilityStatus}-${plugin.pluginId}` },
-      row(
-        element("strong", {}, plugin.label),
-        element("span", {}, describe(plugin)),
-        badgeOf(plugin),
-        ...buttons(action),
-        action("Source", () => showSource(desktop, plugin)),
-      ),
+  const action = actionsShownIn(answers);
+  let askedLine = "";
+  const line = (plugin: Plugin, buttons: readonly Node[]) => {
+    const made = listLine(
+      `${plugin.visibilityStatus}-${plugin.pluginId}`,
+      [plugin.label, describe(plugin), badgeOf(plugin)],
+      [...buttons, action("Source", () => showSource(desktop, plugin))],
     );
+    made.lastElementChild!.addEventListener("click", ({ target }) => {
+      if (!(target instanceof HTMLButtonElement)) return;
+      askedLine = made.id;
+      made.after(answers);
+    });
+    return made;
   };
-  const list = keptFresh("plugins", async () => {
-    const { installed, drafts } = (await desktop.listDcpPlugins()) as PluginList;
-    const installedAs = ({ pluginId }: Plugin) =>
-      installed.find((other) => other.pluginId === pluginId);
-    return element(
-      "div",
-      {},
-      ...installed.map((plugin) =>
-        line(plugin, (action) => installedActions(desktop, action, plugin)),
-      ),
+  const show = ({ installed, drafts }: PluginList) => {
+    const isInstalled = ({ pluginId }: Plugin) =>
+      installed.some((other) => other.pluginId === pluginId);
+    const lines = [
+      ...installed.map((plugin) => line(plugin, installedActions(desktop, action, plugin))),
       ...drafts.map((draft) =>
-        line(draft, (action) => draftActions(desktop, action, draft, installedAs(draft))),
+        line(draft, draftActions(desktop, action, draft, isInstalled(draft))),
       ),
-    );
-  });
+    ];
+    const list = element("div", {}, ...lines, answers);
+    const find = (id: string) => lines.find((other) => other.id === id);
+    (find(askedLine) ?? find(askedLine.replace(/^draft/, "installed")))?.after(answers);
+    return list;
+  };
   return panel(
     "Data connectors",
     "They run in a sandbox on this computer, and reach only what you allow.",
-    list,
-    answers,
+    keptFresh("plugins", () => desktop.listDcpPlugins() as Promise<PluginList>, show),
   );
 }
 
@@ -104,27 +111,50 @@ function installedActions(desktop: DesktopApi, action: Action, plugin: Plugin): 
           ),
         ),
       ),
+    ...(mayHaveHiddenDraft(plugin)
+      ? [action("Rebuild draft", () => rebuildDraft(desktop, plugin))]
+      : []),
     action("Remove", () =>
       saying(`${label} is removed.`, desktop.uninstallDcpPlugin({ pluginId })),
     ),
   ];
 }
 
+/** The list leaves out the draft that was installed, and learns of its new version only by a check. */
+const mayHaveHiddenDraft = ({ provenanceClass, availableUpdateVersion }: Plugin) =>
+  provenanceClass === "locally_generated" && availableUpdateVersion === undefined;
+
+async function rebuildDraft(desktop: DesktopApi, plugin: Plugin): Outcome {
+  const path = `${plugin.workspaceRoot}/drafts/${plugin.pluginId}`;
+  const { pluginVersion } = (await desktop.buildDcpPlugin({ pluginPath: path })) as {
+    pluginVersion: string;
+  };
+  if (pluginVersion === plugin.currentVersion) {
+    return `The draft is at ${pluginVersion} too. For an update, raise "pluginVersion" in ${path}/manifest.json.`;
+  }
+  return checkDraft(desktop, { ...plugin, label: `Draft ${pluginVersion}`, path });
+}
+
 function draftActions(
   desktop: DesktopApi,
   action: Action,
   draft: Plugin,
-  installed: Plugin | undefined,
+  isInstalled: boolean,
 ): Node[] {
   const { pluginId, label, path: pluginPath } = draft;
-  return [
+  const steps = [
     action("Build", () => saying(`${label} is built.`, desktop.buildDcpPlugin({ pluginPath }))),
     action("Check", () => checkDraft(desktop, draft)),
-    installed
+    isInstalled
       ? action("Update", () => update(desktop, action, draft))
       : action("Install", () =>
           saying(`${label} is installed.`, desktop.installDcpPlugin({ pluginId })),
         ),
+  ] as const;
+  const nextStep = !draft.built ? 0 : draft.validationStatus === "passed" ? 2 : 1;
+  steps[nextStep].className = "primary";
+  return [
+    ...steps,
     action("Delete", () =>
       saying(`The draft of ${label} is deleted.`, desktop.deleteDraftDcpPlugin({ pluginId })),
     ),
@@ -144,16 +174,8 @@ async function checkDraft(desktop: DesktopApi, { pluginId, label, path }: Plugin
 async function update(desktop: DesktopApi, action: Action, { pluginId, label }: Plugin): Outcome {
   const preview = (await desktop.previewDcpPluginUpdate({
     pluginId,
-  })) as typeof Records.DcpUpdatePreview.Type;
-  const {
-    fromVersion,
-    toVersion,
-    previewToken,
-    requiresConfirmation,
-    blocked,
-    permissionDiff,
-    schemaDiff,
-  } = preview;
+  })) as DcpUpdatePreview;
+  const { fromVersion, toVersion, previewToken, requiresConfirmation, blocked } = preview;
   const install = (confirmRiskyChanges: boolean) =>
     saying(
       `${label} is updated to ${toVersion}.`,
@@ -168,10 +190,26 @@ async function update(desktop: DesktopApi, action: Action, { pluginId, label }: 
   return element(
     "div",
     {},
-    `${toVersion} asks for more rights or changes its columns:`,
-    element("pre", {}, JSON.stringify({ permissionDiff, schemaDiff }, null, 2)),
+    `Version ${toVersion} differs from ${fromVersion} in ways that need your consent:`,
+    element("ul", {}, ...risksOf(preview).map((risk) => element("li", {}, risk))),
     action("Update all the same", () => install(true)),
   );
+}
+
+function risksOf({ permissionDiff, schemaDiff }: DcpUpdatePreview): string[] {
+  const { trustTier, sandboxRequired, networkHosts, secretScopes, secretBindings } = permissionDiff;
+  const credentials = new Set([
+    ...secretScopes.added,
+    ...secretBindings.added.map(({ key }) => key),
+  ]);
+  return [
+    ...(trustTier.elevated ? [`It asks to be trusted as "${trustTier.to}".`] : []),
+    ...(sandboxRequired.relaxed ? ["It no longer asks for the sandbox."] : []),
+    ...networkHosts.added.map((host) => `It wants to reach ${host}.`),
+    ...[...credentials].map((key) => `It wants the credential "${key}".`),
+    ...secretBindings.modified.map(({ key }) => `It uses the credential "${key}" differently.`),
+    ...schemaDiff.breakingChangeDetails,
+  ];
 }
 
 async function showSource(desktop: DesktopApi, { pluginId, path }: Plugin): Outcome {

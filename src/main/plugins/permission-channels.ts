@@ -26,7 +26,7 @@ const Revocation = Schema.Tuple(
 export function registerPermissionChannels(channels: PageChannels): void {
   handleRequest(channels, "listDcpPluginPermissions", Filter, async (pluginId, _sender, given) => {
     const version = Schema.decodeUnknownSync(Filter)(given);
-    console.log(`[main] listDcpPluginPermissions for ${pluginId}@${version}`);
+    console.log(`[main] listDcpPluginPermissions for ${pluginId ?? "*"}@${version ?? "*"}`);
     return (await decisions()).list(pluginId || undefined, version || undefined);
   });
   handleRequest(
