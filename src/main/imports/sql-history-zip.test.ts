@@ -122,7 +122,7 @@ describe("importSqlHistoryZip", () => {
   });
 
   it.each([
-    { sizeBytes: 1_048_576, error: "not a zip file", left: ["queries", "source.zip"] },
+    { sizeBytes: 1_048_576, error: "That file is not a zip", left: ["queries", "source.zip"] },
     { sizeBytes: 1_048_577, error: "That zip is over 1 MB.", left: [] },
   ])("refuses $sizeBytes bytes that are no archive: $error", async ({ sizeBytes, error, left }) => {
     const sourcePath = join(folder, "damaged.zip");

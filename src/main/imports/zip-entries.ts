@@ -18,6 +18,12 @@ export interface ZipEntry {
 
 export async function listZipEntries(path: string): Promise<ZipEntry[]> {
   const archive = await readFile(path);
+  return listEntries(archive).catch((cause: unknown) => {
+    throw new Error("That file is not a zip, or it is damaged.", { cause });
+  });
+}
+
+async function listEntries(archive: Buffer): Promise<ZipEntry[]> {
   // Decoding the names itself, the library would refuse the whole archive for one that it dislikes.
   const zip = await fromBufferPromise(archive, { decodeStrings: false });
   const entries: ZipEntry[] = [];
@@ -25,7 +31,7 @@ export async function listZipEntries(path: string): Promise<ZipEntry[]> {
   for await (const entry of zip.eachEntry()) {
     // Thousands of entries that share their bytes could fill the disk from one megabyte.
     packedBytes += entry.compressedSize;
-    if (packedBytes > zip.fileSize) throw new Error("The zip is damaged: its entries overlap.");
+    if (packedBytes > zip.fileSize) throw new Error("Its entries overlap");
     entries.push({ name: nameOf(entry), readText: () => readZipEntry(archive, zip, entry) });
   }
   return entries;
