@@ -30,7 +30,7 @@ const QUESTION_MS = 5_000;
 const makesRequest = (url: string) => /^(https?|file):/.test(url);
 
 export function watchDepartures(
-  { targetId, devTools, closed }: BrowserWindow,
+  { targetId, devTools, closed, emptyPageMark }: BrowserWindow,
   { leaves, ready, isHeadless }: DepartureSettings,
 ): Departures {
   /** Where the page is about to go. A verdict is kept, since asking can open another program. */
@@ -46,7 +46,7 @@ export function watchDepartures(
     departedAt = Date.now();
   });
   devTools.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
-    if (frameId !== targetId) return;
+    if (frameId !== targetId || url.endsWith(emptyPageMark)) return;
     const announced = departure?.url === url && departure.loaderId === undefined;
     departure = { ...(announced && departure), url, loaderId };
     departedAt = Date.now();
@@ -59,7 +59,7 @@ export function watchDepartures(
   devTools.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId !== undefined) return;
     const wasTooLate = departure?.loaderId === frame.loaderId && departure.isStopped === true;
-    if (wasTooLate) load(shownUrl).catch(() => {}); // told as any failed load
+    if (wasTooLate) comeBack().catch(() => {}); // told as any failed load
     else shownUrl = frame.url + (frame.urlFragment ?? "");
   });
   devTools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -86,6 +86,10 @@ export function watchDepartures(
     if (errorText) throw new Error(`${errorText.replace("net::", "")}: ${address}`);
     const isNewDocument = loaderId !== undefined; // or only another part of the present one
     if (isNewDocument) await Promise.race([isThere, closed]);
+  };
+  const comeBack = async () => {
+    await load(shownUrl);
+    await devTools.send("Page.resetNavigationHistory"); // or going back would show the refused page
   };
   return {
     load,

@@ -5,7 +5,7 @@ import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { ChromiumWindow } from "./app-window.ts";
-import { click, openTestWindows, press, recordRequests, runInPage } from "./test-window.ts";
+import { click, next, openTestWindows, press, recordRequests, runInPage } from "./test-window.ts";
 
 const OUTSIDE = "https://outside.example/";
 const WHOLE = "position: fixed; inset: 0; width: 100%; height: 100%; border: 0";
@@ -67,6 +67,11 @@ const ATTEMPTS: Record<string, Attempt> = {
     script: `open("${OUTSIDE}")`,
     input: "click",
     heard: [`newWindow ${OUTSIDE}`],
+  },
+  "opens two windows at one click": {
+    script: `open("${OUTSIDE}"); open("${OUTSIDE}")`,
+    input: "click",
+    heard: [`newWindow ${OUTSIDE}`, `frameBlocked ${OUTSIDE}`],
   },
   "opens a window from its sandbox": {
     script: `open("${OUTSIDE}")`,
@@ -235,4 +240,20 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   expect(test.requests.filter((path) => path === "/ahead")).toEqual([]);
   expect(readdirSync(downloads).filter((name) => name.startsWith("evil"))).toEqual([]);
   expect(existsSync(join(programs, "started"))).toBe(false);
+});
+
+it("a page that a frame sent away while the application was busy comes back, with no way back", async () => {
+  test.answer("/sender", `<body style="height: 100vh" onclick="top.location = 'about:blank'">`);
+  test.answer("/busy", `<iframe style="${WHOLE}" src=${test.otherSite}/sender></iframe>`);
+  await window.page.load(`${test.site}/busy`);
+  const stop = window.page.on("navigating", () => {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1_000);
+  });
+  const sentAway = next(window.page, "navigated");
+  await click(window, [200, 200]);
+  await sentAway;
+  stop();
+  await expect
+    .poll(() => runInPage(window, "return [location.pathname, history.length]").catch(String))
+    .toEqual(["/busy", 1]);
 });

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { ChromiumWindow } from "./app-window.ts";
-import { click, next, openTestWindows, runInPage } from "./test-window.ts";
+import { click, next, openTestWindows, recordRequests, runInPage } from "./test-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 let window: ChromiumWindow;
@@ -22,6 +22,14 @@ afterAll(() => test.close());
 beforeEach(async () => {
   await window.page.load(`${test.site}/start`);
   test.requests.length = 0;
+});
+
+it("does not ask the application about the empty page that a further window begins with", async () => {
+  const further = test.open();
+  const heard = recordRequests(test, further);
+  await further.page.load(`${test.site}/start`);
+  expect(heard).toEqual([]);
+  (await further.page.devTools).tell("Page.close");
 });
 
 describe("a page that wants to go elsewhere", () => {

@@ -8,6 +8,9 @@ type ConsoleMessage = PageEvents["console"];
 /** Of a line, which goes on into the log. */
 const LONGEST = 65_536;
 
+/** The browser says this of every page, about our own policy against new windows (`web-session.ts`). */
+const ABOUT_OUR_SANDBOX = "An iframe which has both allow-scripts and allow-same-origin";
+
 export async function watchConsole(
   devTools: DevToolsSession,
   listener: (message: ConsoleMessage) => void,
@@ -29,6 +32,7 @@ export async function watchConsole(
     report({ level: "error", message, line: line + 1, source });
   });
   devTools.on("Log.entryAdded", ({ entry }) => {
+    if (entry.text.startsWith(ABOUT_OUR_SANDBOX)) return;
     const level = entry.level === "verbose" ? "debug" : entry.level;
     const { text: message, lineNumber: line = 0, url: source = "" } = entry;
     report({ level, message, line, source });

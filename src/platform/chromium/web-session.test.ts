@@ -47,6 +47,13 @@ it("puts the application's headers in force, on the named addresses only", async
   );
 });
 
+it("shows a rewritten document whose status the browser does not know", async () => {
+  test.webSession.rewriteResponseHeaders(["http://localhost:*/*"], (headers) => headers);
+  test.answer("/gateway", (_request, response) => response.writeHead(520, "").end("Try again"));
+  await window.page.load(`${test.site}/gateway`);
+  expect(await runInPage(window, "return document.body.textContent")).toBe("Try again");
+});
+
 it("shows the main documents' requests as they are sent to the latest observer", async () => {
   const requests: SentRequest[] = [];
   test.webSession.observeRequests(() => expect.unreachable());

@@ -112,6 +112,8 @@ export function createWebSession(browser: Browser): ChromiumWebSession {
       await devTools.send("Fetch.fulfillRequest", {
         requestId,
         responseCode: responseStatusCode,
+        // Without a phrase the browser refuses a status that it does not know, as a gateway's 520.
+        responsePhrase: paused.responseStatusText || "-",
         responseHeaders: [
           ...listHeaders(rewriting.rewrite(headers)),
           ...(isDocument ? [NO_WINDOWS] : []),
