@@ -259,18 +259,23 @@ it("keeps commands from later work directories, and from leading the user's git 
   git(main, "commit", "--allow-empty", "-m", "First");
   git(main, "worktree", "add", "--detach", worktree);
   const chat = newChat();
-  await chat.send(bash("echo /elsewhere > .git/commondir; chmod a-w .git"), [repository(main)]);
+  const planted = await chat.send(
+    script(bash("echo /elsewhere | tee .git/commondir; chmod a-w .git")),
+    [repository(main)],
+  );
+  expect(planted.results).toEqual(["/elsewhere\n"]);
   expect(existsSync(join(main, ".git/commondir"))).toBe(false);
-  await newChat().send(
-    bash(`cd ${main}/.git; echo /elsewhere | tee commondir worktrees/worktree/commondir`),
+  const fromWorktree = await newChat().send(
+    script(bash(`cd ${main}/.git; echo /elsewhere | tee commondir worktrees/worktree/commondir`)),
     [repository(worktree)],
   );
+  expect(fromWorktree.results).toEqual([expect.stringContaining("/elsewhere\n")]);
   for (const folder of [main, worktree])
     expect(String(git(folder, "log", "--format=%s"))).toBe("First\n");
 
   const later = join(temporary, "kelto-local-agent-later");
   writeFiles(later, { ".halvex-env": "", ".local-bin/kelto": "" });
-  await chat.send(bash(`cd ${later}; echo x | tee .halvex-env .local-bin/git allowed`));
+  await chat.send(script(bash(`cd ${later}; echo x | tee .halvex-env .local-bin/git allowed`)));
   expect(readFileSync(join(later, "allowed"), "utf8")).toBe("x\n");
   expect(readFileSync(join(later, ".halvex-env"), "utf8")).toBe("");
   expect(readdirSync(join(later, ".local-bin"))).toEqual(["kelto"]);
