@@ -39,17 +39,16 @@ export const layerSqlAnalysis = Layer.effect(
       analyze(sql, new CatalogTables(catalog, dialect, options.unresolvedTables), options).pipe(
         Effect.provideService(SqlParser, parser),
         Effect.catchAllCause((cause) =>
-          Effect.succeed([
-            errorOfWholeText(
-              sql,
-              `Error analyzing SQL: ${errorMessageWithCause(Cause.squash(cause))}`,
-            ),
-          ]),
+          Effect.succeed([failureOfAnalysis(sql, Cause.squash(cause))]),
         ),
         Effect.withSpan("analyzeTableSql"),
       ),
   })),
 ).pipe(Layer.provideMerge(layerParser), Layer.provide(layerParserTransport));
+
+/** The one finding that stands in place of all others. */
+export const failureOfAnalysis = (sql: string, thrown: unknown) =>
+  errorOfWholeText(sql, `Error analyzing SQL: ${errorMessageWithCause(thrown)}`);
 
 const analyze = Effect.fnUntraced(function* (
   sql: string,

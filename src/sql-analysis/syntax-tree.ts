@@ -159,6 +159,15 @@ export function itemAtPosition(select: SqlAstNode, position: SqlAstNode): MaybeN
   return children(select)[Number(position.args.this) - 1];
 }
 
+/** The rows of subtotals have NULL in their grouped columns. */
+export function hasSubtotals(select: MaybeNode): boolean {
+  const group = child(select, "group");
+  return (
+    hasAny(group, "rollup", "cube", "grouping_sets") ||
+    children(group).some((key) => /^(Rollup|Cube|GroupingSets)$/.test(key.class))
+  );
+}
+
 export const sameName = (one: string | undefined, other: string | undefined) =>
   one !== undefined && other !== undefined && one.toLowerCase() === other.toLowerCase();
 

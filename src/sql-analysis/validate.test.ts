@@ -44,12 +44,20 @@ select sum((select row_number() over () from refunds limit 1)) over () from orde
 select o.id from orders o join customers c on c.signup_date > '2024-01-01' and c.active = 'true' and c.signup_date < o.created_at
 with m as (select cast(created_at as varchar) || '' as order_date from orders) select name from m join customers c on m.order_date = c.name
 with t as (select o.name as order_date from customers o) select o.id from orders o join customers c on o.order_date = c.signup_date
+select (select sum(amount) / length(name) from orders where customer_id = c.id group by customer_id) from customers c
+select reason from refunds join (orders o join customers c on c.id = customer_id) on order_id = o.id and name = reason
+select reason from orders join (refunds join customers on order_id = id) on name = status
+with a as (select id + 0 as sold_date from orders), b as (select sold_date as k from a) select name from b join customers c on b.k = c.id
+select amount from orders, refunds join customers on order_id = id
+with v as (select lead(signup_date) over (order by id) as ends from customers) select 1 from v join orders o on o.created_at < coalesce(v.ends, '9999-12-31')
 select table_name, column_name from information_schema.columns`;
 
 const VALID = {
   postgres: `${BOTH_ENGINES}
 with t as (select created_at::date, count(*) from orders group by 1) select created_at, count from t
 with m as (select to_char(created_at, 'YYYY-MM') as month from orders) select name from m join customers c on m.month = c.name
+select to_char, bool_and, t.case, max from (select to_char(now(), 'YYYY'), bool_and(active), case when true then 1 end, (select max(id) from orders) from customers) t
+with v as (select '2020-01-01' as since union all select signup_date from customers) select 1 from v join orders o on o.created_at < v.since
 select payload ->> 'a', e.key from events, json_each(payload) e
 select distinct on (status) status, extract(year from created_at), normalize(status, NFKC), unnest from orders, unnest(tags)
 select locktype, l.pid from pg_locks l join PG_CATALOG.pg_stat_activity a on a.pid = l.pid`,
@@ -62,6 +70,7 @@ select id, amount from orders semi join customers c on c.id = customer_id
 select status.upper(), [t || 'x' for t in tags], list_transform(tags, lambda t: t || status), {'a': id} from orders
 select id from (select * exclude (id) from orders) o, customers
 select total from (select * rename (amount as total) from orders)
+select reason from (select id from orders union all by name select reason from refunds union all select 1, 2)
 select amount from (select columns('a.*') from orders)
 select x from orders o, (select o.id + 1 as x)
 select paid from orders pivot (sum(amount) for status in ('paid'))
@@ -160,6 +169,12 @@ it("completes a dataset from the cloud that documents a system view, and leaves 
   expect([catalog.size, entry.columnSchema.length]).toEqual([1, 1]);
 });
 
+it("joins a column that is an array of numbers to an array", async () => {
+  const catalog = new Map([["t", dataset("t", "n INT; list INT[]")]]);
+  const sql = "select 1 from t a join t b on a.list = array[b.n]";
+  expect(await errorsOf(sql, "postgres", catalog)).toEqual([]);
+});
+
 it("sorts the findings into the lists of a summary, and leaves out mere information", async () => {
   const sql = `select nope from payments where state = 'paid' and tier = 3
 and id in (select user_id from events)`;
@@ -197,9 +212,9 @@ describe("bad input", () => {
     60_000,
   );
 
-  it("a catalogue that breaks its type", async () => {
-    const catalog = new Map([["t", { ...dataset("t", "a INT"), columnSchema: [null] as never }]]);
-    expect(await errorsOf("select a from t", "postgres", catalog)).toEqual([
+  it.each(["t", "information_schema.tables"])("an entry %s that breaks its type", async (name) => {
+    const catalog = new Map([[name, { ...dataset(name, "a INT"), columnSchema: [null] as never }]]);
+    expect(await errorsOf(`select a from ${name}`, "postgres", catalog)).toEqual([
       expect.stringMatching(/^Error analyzing SQL: /),
     ]);
   });

@@ -2,7 +2,7 @@
 import { Effect } from "effect";
 import type { DatasetCatalog, DatasetCatalogEntry } from "../sql/catalogs/dataset-catalog.ts";
 import { systemCatalogForDialect } from "../sql/catalogs/system/system-catalog.ts";
-import { SqlAnalysis } from "./analysis.ts";
+import { failureOfAnalysis, SqlAnalysis } from "./analysis.ts";
 import { type SqlAnalysisOptions, summarizeSqlDiagnostics } from "./diagnostics.ts";
 import { findPhysicalColumn, physicalColumnsOf } from "./scopes/catalog-tables.ts";
 
@@ -13,8 +13,11 @@ export const validateSql = Effect.fn("sql.validate")(function* (
   options?: SqlAnalysisOptions,
 ) {
   const analysis = yield* SqlAnalysis;
-  const merged = mergeSystemCatalog(catalog, dialect);
-  return summarizeSqlDiagnostics(yield* analysis.analyzeTableSql(sql, merged, dialect, options));
+  const diagnostics = yield* Effect.try(() => mergeSystemCatalog(catalog, dialect)).pipe(
+    Effect.flatMap((merged) => analysis.analyzeTableSql(sql, merged, dialect, options)),
+    Effect.catchAll(({ error }) => Effect.succeed([failureOfAnalysis(sql, error)])),
+  );
+  return summarizeSqlDiagnostics(diagnostics);
 });
 
 /** A dataset that documents a system view stays, and gets the columns that it lacks. */

@@ -156,6 +156,11 @@ it.each<[string, string, Partial<SavedQuery>?]>([
     { catalogSnapshots: [{ ...orders, documentationSnapshotId: "" }] },
   ],
   [
+    "InvalidCatalogSnapshot",
+    `${SELECT} from orders group by 1`,
+    { catalogSnapshots: [snapshot("orders", "status string", { measures: { m: null as never } })] },
+  ],
+  [
     "ProjectionLineageUnresolved",
     `${SELECT} from orders o join (select * from customers) c on c.id = o.customer_id`,
   ],

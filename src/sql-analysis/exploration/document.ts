@@ -10,7 +10,12 @@ import { SqlParser } from "../parse-client.ts";
 import { statementsOf } from "../parse-reply.ts";
 import { children, hasAny, type SqlAstNode } from "../syntax-tree.ts";
 import { explorationFieldsOf } from "./fields.ts";
-import { bindTable, type ExplorationCatalogSnapshot, type LineageTable } from "./lineage-tables.ts";
+import {
+  bindTable,
+  type ExplorationCatalogSnapshot,
+  isValidSnapshot,
+  type LineageTable,
+} from "./lineage-tables.ts";
 import { lineageFailureOf, resolveTableLineage, type TableLineage } from "./lineage.ts";
 import {
   cteMapOf,
@@ -103,9 +108,7 @@ export function deriveWarehouseQueryExploration(
   if (isUnsupportedExplorationStructure(root, input.rowCount))
     return unavailable("UnsupportedSqlStructure");
   if (snapshots.length === 0) return unavailable("NoCatalogSnapshots");
-  if (snapshots.some(({ documentationSnapshotId }) => !documentationSnapshotId)) {
-    return unavailable("InvalidCatalogSnapshot");
-  }
+  if (!snapshots.every((one) => isValidSnapshot(one))) return unavailable("InvalidCatalogSnapshot");
 
   const lineage = resolveTableLineage(root, snapshots);
   // A CTE that cannot be traced may carry the name of the dataset that it reads.

@@ -1,5 +1,7 @@
 /** A relation of a query that is traced to a documented dataset, and the dimensions that show through. */
-import type { FilteredAggregate } from "../../agent-rpc/records/exploration-model.ts";
+import { Schema } from "effect";
+import { DatasetCatalogEntry as CloudEntry } from "../../agent-rpc/records/dataset-catalog.ts";
+import { FilteredAggregate } from "../../agent-rpc/records/exploration-model.ts";
 import { sha256Hex } from "../../base/hashing.ts";
 import type {
   DatasetCatalogEntry,
@@ -22,6 +24,17 @@ export interface ExplorationCatalogSnapshot {
   /** By the id of a measure. Their field ids are columns of the dataset. */
   readonly filteredAggregates?: ReadonlyMap<string, FilteredAggregate> | undefined;
 }
+
+/** Looks only at what the derivation reads. */
+export const isValidSnapshot = Schema.is(
+  Schema.Struct({
+    documentationSnapshotId: Schema.NonEmptyString,
+    dataset: CloudEntry.pick("id", "name", "dimensions", "measures", "joins"),
+    filteredAggregates: Schema.optional(
+      Schema.ReadonlyMapFromSelf({ key: Schema.String, value: FilteredAggregate }),
+    ),
+  }),
+);
 
 export interface LineageTable {
   readonly snapshot: ExplorationCatalogSnapshot;

@@ -6,6 +6,7 @@ import {
   children,
   columnReferenceOf,
   hasAny,
+  hasSubtotals,
   identifierName,
   type MaybeNode,
   sameName,
@@ -60,6 +61,7 @@ export function semanticProjectionOf(statement: SqlAstNode): SemanticProjection 
 export function isUnsupportedExplorationStructure(root: SqlAstNode, rowCount: number): boolean {
   const group = child(root, "group");
   if (root.class !== "Select" || (group && hasOtherArguments(group, "expressions"))) return true;
+  if (hasSubtotals(root)) return true;
   if (hasAny(root, "distinct", "having", "qualify", "offset", "into", "locks")) return true;
   if (!hasAny(root, "limit")) return false;
   // A LIMIT does no harm when it cut nothing off.

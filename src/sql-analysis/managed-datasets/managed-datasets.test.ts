@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { Effect } from "effect";
 import { afterAll, expect, it } from "vitest";
 import { startAgentRpcService } from "../../agent-rpc/testing/agent-rpc-service.ts";
+import { SqlParser } from "../parse-client.ts";
 import { analysisForTests } from "../testing/marked-sql.ts";
 import { resolveManagedAddressSnapshots } from "./address-snapshots.ts";
 import { type ManagedDatasetQueryRequest, resolveManagedDatasetQuery } from "./resolve-query.ts";
@@ -13,6 +14,7 @@ const [deals, leads, oldLeads, snapshotId] = [
   randomUUID(),
   randomUUID(),
 ];
+const quoted = randomUUID();
 const address = { connection: "crm", dataset: "leads" };
 const asked: unknown[] = [];
 const { serverUrl, close } = await startAgentRpcService({
@@ -21,6 +23,7 @@ const { serverUrl, close } = await startAgentRpcService({
       { id: deals, name: "Deals" },
       { id: leads, name: "New leads", sqlAddress: address },
       { id: oldLeads, name: "leads" },
+      { id: quoted, name: 'The "A" list' },
     ]),
   ResolveManagedDatasetSqlBindings: (payload) => {
     asked.push(payload);
@@ -68,6 +71,7 @@ it.each<[string, Partial<ManagedDatasetQueryRequest>, string[]]>([
   ["with deals as (select 1 from deals) select 1 from deals, other.deals", {}, [deals]],
   ["with recursive deals as (select 1 from deals) select 1 from deals", {}, []],
   ["select (from deals", {}, []],
+  ['select 1 from "The ""A"" list"', {}, [quoted]],
   [`select 1 from deals, "dataset:${leads}"`, { config: withoutCloud }, [leads]],
 ])("%s", async (sql, more, ids) => {
   expect((await resolve(sql, more)).map(({ datasetId }) => datasetId)).toEqual(ids);
@@ -90,6 +94,20 @@ it.each<[string, Partial<ManagedDatasetQueryRequest>, string]>([
   ["select (from crm.leads", {}, "No datasets were loaded."],
 ])("refuses %s", async (sql, more, why) => {
   await expect(resolve(sql, more)).rejects.toThrow(why);
+});
+
+it("without the parser, refuses ids and addresses, but not a word that may be anything", async () => {
+  const withoutParser = (sql: string) =>
+    resolveManagedDatasetQuery({ config, databaseConfigId: "db", sql, localTables: [] }).pipe(
+      Effect.provideService(SqlParser, {
+        parseSql: () => Effect.void,
+        clearCache: () => Effect.void,
+      }),
+    );
+  for (const name of [`"dataset:${deals}"`, "crm.leads", "leads"]) {
+    await expect(run(withoutParser(`from ${name}`))).rejects.toThrow("No datasets were loaded.");
+  }
+  expect(await run(withoutParser("select count(*) as deals from mine"))).toEqual([]);
 });
 
 it("pins addresses to their snapshots", async () => {

@@ -21,7 +21,9 @@ export const resolveManagedDatasetQuery = Effect.fn("managedDataset.resolveQuery
   const { sql, localTables, localRelations } = request;
   const catalog = yield* queryCatalogOf(request);
   const lowerCase = sql.toLowerCase();
-  const mentions = (text: string) => lowerCase.includes(text.toLowerCase());
+  // In a quoted name, each double quote is written twice.
+  const mentions = (text: string) =>
+    [text, text.replaceAll('"', '""')].some((form) => lowerCase.includes(form.toLowerCase()));
   const mentionsIdOrAddress =
     mentions("dataset:") ||
     catalog.some(({ address }) => address && [address.connection, address.dataset].some(mentions));

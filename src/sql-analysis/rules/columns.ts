@@ -33,11 +33,13 @@ export function checkJoinConditionColumns(context: RuleContext): void {
   const { aggregateNames, dialect, options } = context;
   for (const scope of context.scopes) {
     for (const table of joinsOf(scope)) {
-      // Tables that are joined later make nothing ambiguous here.
-      const joinedSoFar = scope.relations.slice(0, scope.relations.indexOf(table) + 1);
-      const relations = joinedSoFar.filter((one) => one === table || !isFilterOnly(one));
+      const operands = table.join.operands.filter((one) => one === table || !isFilterOnly(one));
+      // In `a, b JOIN c ON …`, the columns of b and c come before those of a.
+      const nearest = operands.slice(Math.max(operands.findLastIndex(followsComma), 0));
       for (const { expression } of collectColumns(table.join.on, aggregateNames)) {
         const use = columnUseOf(expression, scope)!;
+        const isNear = unqualifiedColumnCandidates(use.name, nearest).length > 0;
+        const relations = isNear ? nearest : operands;
         const place = { scope, relations, aliasesInSight: Infinity, isJoinCondition: true };
         checkColumn(context, use, place, (dataset) => {
           if (!catalogFieldType(dataset.entry, use.name)) return unknownColumn(use);
@@ -150,6 +152,14 @@ function hasColumnWithFields(relation: ScopeTable, name: string): boolean {
 
 /** The right side of such a join only decides which rows stay. */
 const isFilterOnly = ({ join }: ScopeTable) => join?.kind === "SEMI" || join?.kind === "ANTI";
+
+const followsComma = ({ join }: ScopeTable) =>
+  join !== undefined &&
+  !join.on &&
+  !join.kind &&
+  !join.side &&
+  !join.method &&
+  join.using.length === 0;
 
 function isSharedByJoin(name: string, scope: QueryScope): boolean {
   return joinsOf(scope).some(

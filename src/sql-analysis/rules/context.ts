@@ -42,10 +42,14 @@ export function nodesOfClass({ nodes }: RuleContext, name: string): ScopedNode[]
   return nodes.filter(({ node }) => node.class === name);
 }
 
-/** The node's place, or without one that of the first of the texts that is found. */
+/** The node's place, that of the first thing in it, or that of the first of the texts found. */
 export function rangeOf(context: RuleContext, node: MaybeNode, ...texts: readonly string[]) {
   const { sql, claimed } = context;
-  return nodeRange(node, texts[0], sql) ?? firstTextRange(sql, texts, claimed);
+  return (
+    nodeRange(node, texts[0], sql) ??
+    nodeRange(allNodesOf(node).find(ownPosition), undefined, sql) ??
+    firstTextRange(sql, texts, claimed)
+  );
 }
 
 export function tableRange({ sql, claimed }: RuleContext, table: ScopeTable): SqlRange {

@@ -11,7 +11,14 @@ import {
 } from "../calls.ts";
 import { Severity } from "../diagnostics.ts";
 import { collectColumns, hasLateralAliases } from "../scopes/read-columns.ts";
-import { columnUseOf, type QueryScope } from "../scopes/scope.ts";
+import {
+  columnUseOf,
+  hasKnownColumns,
+  type QueryScope,
+  scopeChainOf,
+  type ScopeTable,
+  unqualifiedColumnCandidates,
+} from "../scopes/scope.ts";
 import {
   child,
   children,
@@ -126,8 +133,13 @@ function isConstantInGroup(
   if (namePartsOf(column).some((part) => grouped.includes(textOf(part)!.toLowerCase())))
     return true;
   if (relation) return !scope.relations.includes(relation);
+  if (qualifier !== undefined) return false;
+  const hasIt = (relations: readonly ScopeTable[]) =>
+    unqualifiedColumnCandidates(name, relations).length > 0;
+  const furtherOut = scopeChainOf(scope.outer).flatMap(({ relations }) => relations);
+  const mayBeFurtherOut = hasIt(furtherOut) || !furtherOut.every(hasKnownColumns);
+  if (mayBeFurtherOut && !hasIt(scope.relations)) return true;
   return (
-    qualifier === undefined &&
     hasLateralAliases(dialect) &&
     scope.selectAliases.some((one) => one.position < position && sameName(one.alias, name))
   );

@@ -15,6 +15,7 @@ import {
   structuralFingerprint,
   textOf,
 } from "../syntax-tree.ts";
+import { firstTextRange, nodePosition } from "../text-ranges.ts";
 import { keywordRange, nodesOfClass, rangeOf, type RuleContext } from "./context.ts";
 
 const JSON_PATH_FUNCTION = /^JSON_EXTRACT_PATH(_TEXT)?$/;
@@ -62,7 +63,7 @@ export function checkRedshiftWithinGroupOrdering(context: RuleContext): void {
       const name = orderedSetAggregateName(node);
       context.report(
         Severity.Error,
-        rangeOf(context, node, name, "WITHIN GROUP"),
+        orderedSetRange(context, node),
         `Redshift requires all WITHIN GROUP (ORDER BY ...) clauses in a SELECT to use the same ordering. ${name} conflicts with ${orderedSetAggregateName(first)}. Move one into a subquery or CTE.`,
       );
     }
@@ -87,7 +88,7 @@ export function checkRedshiftOrderedSetWithCountDistinct(context: RuleContext): 
     const name = orderedSetAggregateName(first);
     context.report(
       Severity.Error,
-      rangeOf(context, first, name, name.toLowerCase(), "MEDIAN", "median"),
+      orderedSetRange(context, first),
       `Redshift does not support ${name} with COUNT DISTINCT. Split into separate CTEs.`,
       { data: { actionType: "refactorPercentileContWithCountDistinct" } },
     );
@@ -105,7 +106,7 @@ export function checkRedshiftColonNotation(context: RuleContext): void {
     const written = `${column}:${keys.join(".")}`;
     context.report(
       Severity.Error,
-      rangeOf(context, node, written, column),
+      firstTextRange(context.sql, [written, column], context.claimed),
       `Redshift does not support Snowflake-style colon notation (${written}). Use JSON_EXTRACT_PATH_TEXT(${column}, '${keys.join("', '")}') instead.`,
     );
   }
@@ -157,6 +158,14 @@ function callsTo({ nodes, sql }: RuleContext, names: RegExp) {
 
 const collectWithinGroups = (select: SqlAstNode) =>
   findOwnNodes(select, (node) => node.class === "WithinGroup");
+
+/** LISTAGG comes without a position. */
+function orderedSetRange(context: RuleContext, withinGroup: SqlAstNode) {
+  const name = orderedSetAggregateName(withinGroup);
+  return nodePosition(withinGroup)
+    ? rangeOf(context, withinGroup, name)
+    : keywordRange(context, withinGroup, name);
+}
 
 function orderedSetAggregateName(withinGroup: SqlAstNode): string {
   const name = child(withinGroup)?.class ?? "aggregate";

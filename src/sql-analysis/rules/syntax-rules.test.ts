@@ -78,3 +78,15 @@ select case when id = 1 then 'a'::varchar end, case when id = 2 then 'b' end fro
 union all (select '', '' limit 1) union all select '', '' limit 5`,
   ],
 ])("finds what %s refuses", (dialect, text) => expectDiagnostics(text, dialect));
+
+it("marks the right place where the tree has no position", () =>
+  expectDiagnostics(
+    `
+select listagg(o.id) within group (order by o.id),
+  listagg(status) within group (order by status)
+  ^^^^^^^ error: LISTAGG conflicts with LISTAGG…
+from orders o join customers c on o.customer_id = c.id
+  and cast(status as date) = cast(name as text)
+           ^^^^^^ error: Type mismatch in comparison: date vs string`,
+    "redshift",
+  ));

@@ -1,10 +1,21 @@
 /** Comparisons between types that do not fit, and calls with the wrong number of arguments. */
 import { expressionLabel, functionCallView } from "../calls.ts";
 import { Severity, sqlLspDebug } from "../diagnostics.ts";
-import { inferExpressionType } from "../scopes/column-types.ts";
-import { joinsOf } from "../scopes/scope.ts";
-import { isDateComparable, isDateLike, type SqlValueType } from "../scopes/type-names.ts";
-import { child, findOwnNodes, isStringLiteral, stripParens } from "../syntax-tree.ts";
+import { declaredColumnType, inferExpressionType } from "../scopes/column-types.ts";
+import { joinsOf, type QueryScope } from "../scopes/scope.ts";
+import {
+  arrayElementType,
+  isDateComparable,
+  isDateLike,
+  type SqlValueType,
+} from "../scopes/type-names.ts";
+import {
+  child,
+  findOwnNodes,
+  isStringLiteral,
+  type SqlAstNode,
+  stripParens,
+} from "../syntax-tree.ts";
 import { nodePosition } from "../text-ranges.ts";
 import { rangeOf, type RuleContext } from "./context.ts";
 
@@ -19,8 +30,8 @@ export function checkComparisonTypes(context: RuleContext): void {
     const operator = comparisonOperatorSymbols.get(node.class);
     const [left, right] = operator ? [child(node), child(node, "expression")] : [];
     if (!operator || !left || !right) continue;
-    const leftType = inferExpressionType(left, scope, dialect);
-    const rightType = inferExpressionType(right, scope, dialect);
+    const leftType = operandType(left, scope, dialect);
+    const rightType = operandType(right, scope, dialect);
     const [leftLabel, rightLabel] = [expressionLabel(left), expressionLabel(right)];
     const details = { operator, leftLabel, leftType, rightLabel, rightType };
 
@@ -41,7 +52,7 @@ export function checkComparisonTypes(context: RuleContext): void {
       leftLabel ? `${leftLabel} ${operator} ${rightLabel ?? ""}` : (rightLabel ?? "")
     ).trim();
     sqlLspDebug("[sql-lsp] Comparison type mismatch", { ...details, comparisonLabel });
-    const placed = [node, left, right].find(nodePosition);
+    const placed = [node, left, right].find(nodePosition) ?? node;
     context.report(
       isInJoin ? Severity.Error : Severity.Warning,
       rangeOf(context, placed, leftLabel ?? "", comparisonLabel, rightLabel ?? "", operator),
@@ -65,6 +76,13 @@ export function checkArgumentCounts(context: RuleContext): void {
       `${name}() requires ${min === max ? `exactly ${min}` : range} argument${min === 1 ? "" : "s"}, but ${count} ${count === 1 ? "was" : "were"} provided`,
     );
   }
+}
+
+/** By its name alone, `INT[]` would be a number and could not be joined to an array. */
+function operandType(operand: SqlAstNode, scope: QueryScope, dialect: string | undefined) {
+  const type = inferExpressionType(operand, scope, dialect);
+  if (type === "unknown") return type;
+  return arrayElementType(declaredColumnType(operand, scope) ?? "") ? "array" : type;
 }
 
 function collectJoinComparisons({ scopes }: RuleContext) {

@@ -63,7 +63,7 @@ function scopeOf(
     return scope;
   }
   addFromItem(child(child(select, "from")), undefined, scope, around);
-  addJoins(select, scope, around);
+  addJoins(select, 0, scope, around);
   for (const lateral of children(select, "laterals"))
     addFromItem(lateral, undefined, scope, around);
   for (const expression of expressionsOf(select, scope)) addSubqueries(expression, scope, around);
@@ -116,15 +116,16 @@ function addCtes(clause: MaybeNode, scope: QueryScope, inherited: Surroundings):
   return around;
 }
 
-/** `owner` is a SELECT, or the first item of a join in parentheses. */
-function addJoins(owner: SqlAstNode, scope: QueryScope, around: Surroundings): void {
+/** `owner` is a SELECT, or the first item of a join in parentheses. Its relations begin at `start`. */
+function addJoins(owner: SqlAstNode, start: number, scope: QueryScope, around: Surroundings): void {
   for (const node of children(owner, "joins")) {
     const join = joinInfoOf(node);
     const first = scope.relations.length;
     addFromItem(child(node), join, scope, around);
-    for (const [index, relation] of scope.relations.entries()) {
+    join.operands.push(...scope.relations.slice(start));
+    for (const [index, relation] of join.operands.entries()) {
       relation.isNullable ||=
-        join.side === "FULL" || join.side === (index < first ? "RIGHT" : "LEFT");
+        join.side === "FULL" || join.side === (start + index < first ? "RIGHT" : "LEFT");
     }
   }
 }
@@ -136,6 +137,7 @@ function joinInfoOf(join: SqlAstNode): ScopeJoin {
     kind: word("kind"),
     side: word("side"),
     method: word("method"),
+    operands: [],
     using: children(join, "using").flatMap(
       (name) => identifierName(name) ?? identifierName(child(name)) ?? [],
     ),
@@ -149,6 +151,7 @@ function addFromItem(
   around: Surroundings,
 ): void {
   if (node === undefined) return;
+  const start = scope.relations.length;
   if (isJoinInParentheses(node)) {
     addFromItem(child(node), join, scope, around);
     if (aliasOf(node) !== undefined) scope.relations.push(opaqueRelation(node, scope));
@@ -156,7 +159,7 @@ function addFromItem(
     const relation = relationOf(node, scope, around);
     scope.relations.push({ ...relation, ...(isReshaped(node) && reshaped(relation)), join });
   }
-  addJoins(node, scope, around);
+  addJoins(node, start, scope, around);
 }
 
 function isJoinInParentheses(node: MaybeNode): boolean {

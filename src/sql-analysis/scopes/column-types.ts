@@ -37,8 +37,13 @@ export function inferExpressionType(
   dialect: string | undefined,
 ): SqlValueType {
   const typeOf = (below: MaybeNode) => inferExpressionType(below, scope, dialect);
-  const unified = (branches: readonly MaybeNode[]) =>
-    onlyOne([...new Set(branches.map(typeOf))].filter((type) => type !== "unknown")) ?? "unknown";
+  const unified = (branches: readonly MaybeNode[]) => {
+    const values = branches.filter((branch) => branch !== undefined && branch.class !== "Null");
+    // A string literal takes the type of what stands beside it: `COALESCE(ends, '9999-12-31')`.
+    const others = values.filter((value) => !isStringLiteral(value));
+    const types = new Set((others.length > 0 ? others : values).map(typeOf));
+    return onlyOne([...types].filter((type) => type !== "unknown")) ?? "unknown";
+  };
 
   switch (node?.class) {
     case "Column":

@@ -2,18 +2,19 @@
 import { isNamedCall, likelyCallName } from "../calls.ts";
 import { onlyOne } from "../only-one.ts";
 import {
+  allNodesOf,
   child,
   children,
   columnReferenceOf,
   hasAny,
   identifierName,
+  isStringLiteral,
   type MaybeNode,
   sameName,
   type SqlAstNode,
   stripParens,
   unaliased,
 } from "../syntax-tree.ts";
-import { ownPosition } from "../text-ranges.ts";
 import { findByName, physicalColumnsOf } from "./catalog-tables.ts";
 import { declaredColumnType, inferExpressionType } from "./column-types.ts";
 import {
@@ -48,10 +49,16 @@ export function buildCteExport(
   const scope = firstSelectScopeOf(body);
   if (scope === undefined) return unknownExport(cteName);
   const columns: ExportedColumn[] = [];
-  let hasSelectStar = hasAny(child(owner), "by_name");
+  // UNION BY NAME adds the columns of its later SELECTs.
+  let hasSelectStar = scope !== body && allNodesOf(owner).some((node) => hasAny(node, "by_name"));
+  const isPostgres = dialect === "postgres" || dialect === "redshift";
+  const newNames = aliasColumnsOf(owner);
+  let hasUnknownName = false;
   for (const item of children(scope.select)) {
     if (!standsForMany(item)) {
-      columns.push(exportedColumnOf(item, scope, dialect));
+      const name = givenNameOf(item) ?? (isPostgres ? postgresNameOf(item) : "");
+      hasUnknownName ||= name === undefined && columns.length >= newNames.length;
+      columns.push({ name: name ?? "", ...exportedTypeOf(item, scope, dialect) });
       continue;
     }
     const expanded = starColumns(item, scope);
@@ -59,7 +66,6 @@ export function buildCteExport(
     columns.push(...expanded.filter(({ name }) => !findByName(columns, name)));
   }
 
-  const newNames = aliasColumnsOf(owner);
   for (const [position, name] of newNames.entries()) {
     // Behind a star that stayed unexpanded, nobody knows which column is at which place.
     columns[position] = { type: "unknown", ...(!hasSelectStar && columns[position]), name };
@@ -67,7 +73,7 @@ export function buildCteExport(
   return {
     cteName,
     exportedColumns: columns.filter(({ name }) => name !== ""),
-    hasSelectStar,
+    hasSelectStar: hasSelectStar || hasUnknownName,
     hasUnknownSource: readsUnknownTable(body),
     derivedScope: scope === body && newNames.length === 0 ? scope : undefined,
   };
@@ -149,21 +155,24 @@ function declaredColumn({ name, type }: { name: string; type: string }): Exporte
   return { name, type: normalizeSqlTypeName(type), declaredType: type };
 }
 
-/** The name is empty for an expression that has none. */
-function exportedColumnOf(
+function exportedTypeOf(
   item: SqlAstNode,
   scope: QueryScope,
   dialect: string | undefined,
-): ExportedColumn {
+): Omit<ExportedColumn, "name"> {
   const value = unaliased(item);
+  // It may be a text that looks like a date, or become a date in a UNION.
+  if (isStringLiteral(value)) return { type: "unknown" };
   const declaredType = declaredColumnType(value, scope);
   const source = columnReferenceOf(value);
   let type = inferExpressionType(value, scope, dialect);
   if (type === "unknown" && declaredType) type = normalizeSqlTypeName(declaredType);
-  else if (type === "unknown" && source && item !== value) type = typeFromColumnName(source.name);
-  const isPostgres = dialect === "postgres" || dialect === "redshift";
-  const name = givenNameOf(item) ?? (isPostgres ? postgresNameOf(item) : undefined) ?? "";
-  return { name, type, declaredType };
+  // The name of a CTE's column is its author's whim: `day + 0 AS sold_date` may be a number.
+  const readsTablesOnly = scope.relations.every(({ cte }) => cte === undefined);
+  if (type === "unknown" && !declaredType && source && item !== value && readsTablesOnly) {
+    type = typeFromColumnName(source.name);
+  }
+  return { type, declaredType };
 }
 
 function givenNameOf(item: MaybeNode): string | undefined {
@@ -174,15 +183,16 @@ function givenNameOf(item: MaybeNode): string | undefined {
   return node?.class === "Cast" ? givenNameOf(child(node)) : columnReferenceOf(node)?.name;
 }
 
-/** PostgreSQL names a call without alias after its function. */
+/**
+ * PostgreSQL names an expression without alias after its function or keyword. Nothing where that
+ * cannot be told, since one class of the tree stands for several spellings.
+ */
 function postgresNameOf(item: MaybeNode): string | undefined {
-  if (item === undefined || item.class === "Literal") return undefined;
+  if (item === undefined) return undefined;
   if (/^(Window|Filter|WithinGroup|Cast|Paren)$/.test(item.class))
     return postgresNameOf(child(item));
-  const isCall =
-    isNamedCall(item) ||
-    ownPosition(item) ||
-    /^(Extract|GroupConcat|Substring|Trim)$/.test(item.class);
-  if (!isCall) return undefined;
-  return item.class === "TimestampTrunc" ? "date_trunc" : likelyCallName(item).toLowerCase();
+  if (/^(Literal|Null|Add|Sub|Mul|Div|DPipe)$/.test(item.class)) return "";
+  const hasOneSpelling =
+    isNamedCall(item) || /^(Count|Sum|Avg|Min|Max|RowNumber)$/.test(item.class);
+  return hasOneSpelling ? likelyCallName(item).toLowerCase() : undefined;
 }

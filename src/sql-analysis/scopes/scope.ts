@@ -51,6 +51,8 @@ export interface ScopeJoin {
   readonly side: string;
   readonly method: string;
   readonly using: readonly string[];
+  /** What its condition can read: its two sides, without what is joined later or outside its parentheses. */
+  readonly operands: ScopeTable[];
 }
 
 export interface SelectAlias {

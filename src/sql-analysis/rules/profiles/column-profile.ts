@@ -18,6 +18,7 @@ import {
   type ColumnReference,
   columnReferenceOf,
   hasAny,
+  hasSubtotals,
   identifierName,
   type MaybeNode,
   sameName,
@@ -69,15 +70,6 @@ export function traceColumnProfile(
 /** A column of one or two parts. */
 export function plainReferenceOf(node: MaybeNode): ColumnReference | undefined {
   return hasAny(node, "db", "catalog") ? undefined : columnReferenceOf(node);
-}
-
-/** The rows of subtotals have NULL in their grouped columns. */
-export function hasSubtotals(select: MaybeNode): boolean {
-  const group = child(select, "group");
-  return (
-    hasAny(group, "rollup", "cube", "grouping_sets") ||
-    children(group).some((key) => /^(Rollup|Cube|GroupingSets)$/.test(key.class))
-  );
 }
 
 function relationOf(

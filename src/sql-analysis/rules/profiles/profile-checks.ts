@@ -10,6 +10,7 @@ import {
   children,
   type ColumnReference,
   findOwnNodes,
+  hasSubtotals,
   isQuery,
   sameName,
   splitConjuncts,
@@ -17,7 +18,7 @@ import {
   stripParens,
 } from "../../syntax-tree.ts";
 import { rangeOf, type RuleContext } from "../context.ts";
-import { hasSubtotals, plainReferenceOf, traceColumnProfile } from "./column-profile.ts";
+import { plainReferenceOf, traceColumnProfile } from "./column-profile.ts";
 import { collectConditionSites, type ConditionSite } from "./condition-sites.ts";
 import {
   comparedNodesOf,
