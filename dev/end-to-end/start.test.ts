@@ -29,7 +29,7 @@ describe("the application", () => {
     const helpers = () => all().filter(({ words: [title] }) => title === "Kelto Warehouse Driver");
     await expect.poll(() => helpers().length).toBe(1);
     const before = helpers()[0]!.pid;
-    await page.run((halvex) => void halvex.restartApp());
+    void page.run((halvex) => void halvex.restartApp()); // the page may end before it answers
     await desktop.exited;
     await expect.poll(() => helpers().map(({ pid }) => pid === before)).toEqual([false]);
     const main = all().filter(({ words }) => words.includes(script));

@@ -38,6 +38,8 @@ export async function openDevTools(home: string, site: string): Promise<DevTools
     const { id, result } = JSON.parse(String(data)) as { id: number; result: unknown };
     answers.get(id)?.(result);
   });
+  // A page that a command closes does not always answer it first.
+  socket.addEventListener("close", () => answers.forEach((answer) => answer(undefined)));
   await once(socket, "open");
   return {
     send: (method, ...[params]) =>

@@ -179,9 +179,12 @@ it.each([
     act === undefined
       ? `import { findPicker } from ${JSON.stringify(new URL("./pickers.ts", import.meta.url))};
          process.env.PATH = ${JSON.stringify(place)};
-         findPicker()({ kind: "file", title: "", filters: [] });`
-      : `startHelper({ script: ${JSON.stringify(helper)}, serviceName: "Test", env: {} });`,
+         findPicker()({ kind: "file", title: "", filters: [] });
+         process.send("started");`
+      : `startHelper({ script: ${JSON.stringify(helper)}, serviceName: "Test", env: {} });
+         process.send("started");`,
   );
+  await once(main, "message");
   const pid = () => Number(readFileIfPresent(pidFile));
   await expect.poll(pid).toBeGreaterThan(0);
   expect(isRunning(pid())).toBe(true);

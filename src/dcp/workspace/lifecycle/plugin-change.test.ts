@@ -65,13 +65,14 @@ describe("a process that dies before any one of its file calls", () => {
         const after = stateOf(workspace.root);
         expect(after).not.toEqual(before);
         const found = new Set<boolean>();
-        for (const root of deaths) {
+        const comeAfter = Effect.fnUntraced(function* (root: string) {
           const next = yield* open(root);
           expect([before, after]).toContainEqual(stateOf(root));
           found.add(stateOf(root)["workspace.json"] === before["workspace.json"]);
           const pinned = yield* Effect.either(next.setInstalledPluginPinned("tickets", true));
           expect(pinned._tag === "Right" || pinned.left._tag === "PluginNotFoundError").toBe(true);
-        }
+        });
+        yield* Effect.forEach(deaths, comeAfter, { concurrency: 16 });
         expect(found).toEqual(new Set([true, false]));
       }),
     180_000,
