@@ -183,7 +183,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
       own: "loaded",
       camera: "refused",
     });
-    expect(mainLog()).toContain("[security] denied permission request");
+    await expect.poll(mainLog).toContain("[security] denied permission request");
   });
 
   it("opens outside what is no page of the product, once, and never a second window", async () => {

@@ -176,7 +176,7 @@ Columns: id, amount
     const items = ITEMS.flatMap(({ type, id, metadata }) =>
       damaged({ type, id, title: "T", metadata }),
     );
-    const text = render("context", { items }, { downloadedFilePath: () => "/work/a" });
+    const text = render("context", { items }, { downloadedFilePath: () => "/files/a" });
     expect(text).not.toMatch(/undefined|\[object|: (?:null|false)?$/m);
   });
 
@@ -187,10 +187,10 @@ Columns: id, amount
       csv: { metadata: { fileType: "text/CSV; charset=utf-8" } },
     },
   ])("a downloaded file like $csv is loaded, not read", ({ ordinary, csv }) => {
-    const resolvers = { downloadedFilePath: () => "/work/a" };
+    const resolvers = { downloadedFilePath: () => "/files/a" };
     expect(linesOf({ type: "file", ...ordinary }, resolvers)).toHaveLength(2);
     expect(linesOf({ type: "file", ...csv }, resolvers)).toContainEqual(
-      sentence(`--input '{"storedPath":"/work/a",`),
+      sentence(`--input '{"storedPath":"/files/a",`),
     );
   });
 

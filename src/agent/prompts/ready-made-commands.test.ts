@@ -61,7 +61,7 @@ describe.each(["sh", "bash"])("in %s", (shell) => {
       lastOf(slack.replace("<stable-key>", "key"), "kelto api slack chat.postMessage").slice(2),
     ).toEqual(["--channel", name, "--thread_ts", name, "--text", "<reply>"]);
 
-    const storedPath = `/work/${name}.csv`;
+    const storedPath = `/files/${name}.csv`;
     const file = renderContextItem({ type: "file", title: name }, storedPath);
     const load = commandIn(file, "kelto node external-source").replace(/\.$/, "");
     const [input = "", ...rest] = argumentsOf(load).slice(8);

@@ -240,7 +240,7 @@ it("a chat stays in its session, unless it tries again or the session is gone", 
     await run({ turnId: "next" }),
     await run({ trigger: "regenerate-message" }),
   ];
-  script.sessions.set(sessions[2]!, "/the/work/directory/of/an/earlier/runtime");
+  script.sessions.set(sessions[2]!, "/the/folder/of/an/earlier/runtime");
   sessions.push(await run({ turnId: "last" }));
   expect(sessions.map((id) => sessions.indexOf(id))).toEqual([0, 0, 2, 3]);
   await expect
