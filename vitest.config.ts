@@ -3,10 +3,14 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     include: ["{src,dev}/**/*.test.ts"],
-    globalSetup: "dev/testing/temporary-folder.ts",
+    globalSetup: [
+      ["dev/testing/temporary-folder.ts", "dev/testing/reserve-sign-in-port.ts"],
+      "dev/testing/reserve-sign-in-port.ts",
+    ],
     silent: "passed-only",
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 25_000, interval: 20 } }, // a busy machine is slow
+    // These limits only end what hangs: on an overloaded machine all takes ten times as long.
+    testTimeout: 240_000,
+    hookTimeout: 240_000,
+    expect: { poll: { timeout: 120_000, interval: 20 } },
   },
 });

@@ -235,7 +235,7 @@ describe("replies that no sound service gives", () => {
       }
     });
     const other = activeIntegrations(credentials);
-    await vi.waitUntil(() => release);
+    await expect.poll(() => release).toBeDefined();
     const failure = await getManagedDatasetQueryCatalog(credentials).catch((error) => error);
     expect(failure._tag).toBe(tag);
     expect(failure).toBeInstanceOf(Error);
@@ -384,7 +384,7 @@ describe("the clients of a process", () => {
       activeIntegrations(credentials, cancel.signal),
     ];
     expect(table()?.get(credentials.serverUrl)?.activeCalls).toBe(3);
-    await vi.waitUntil(() => releases.length === 3);
+    await expect.poll(() => releases).toHaveLength(3);
     cancel.abort();
     await expect(calls[2]).rejects.toSatisfy(Runtime.isFiberFailure);
     expect(table()?.get(credentials.serverUrl)?.activeCalls).toBe(2);

@@ -5,11 +5,11 @@ import { type ReadonlyJSONValue, Zero, mustGetMutator, mustGetQuery } from "@roc
 import { handleMutateRequest, handleQueryRequest } from "@rocicorp/zero/server";
 import { Effect } from "effect";
 import { expect, it, onTestFinished } from "vitest";
+import { reservePort } from "../base/testing/reserve-port.ts";
 import { loopbackServer } from "../base/testing/loopback-server.ts";
 import { syncedQueries } from "../shared/sync/synced-queries.ts";
 import { syncedSchema } from "../shared/sync/synced-schema.ts";
 import { startSyncServer } from "../shared/sync/testing/sync-server.ts";
-import { freePort } from "../shared/sync/testing/tied-server.ts";
 import { clientMutatorRegistry } from "./client-mutator-registry.ts";
 import * as ServerMutators from "./server-mutators.ts";
 import { databaseForFile, denied, timestamp } from "./testing/fixtures.ts";
@@ -57,7 +57,7 @@ it(
     const syncServer = await startSyncServer({
       databaseUrl: db.url,
       origin: product.url,
-      port: await freePort(),
+      port: await reservePort(),
     });
     onTestFinished(syncServer.stop);
     const client = new Zero({

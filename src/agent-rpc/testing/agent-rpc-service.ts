@@ -22,6 +22,7 @@ export async function startAgentRpcService(answers: AgentRpcAnswers) {
   const server = createServer(async (request, response) => {
     if (!(await route(request, response))) response.writeHead(404).end();
   });
+  server.keepAliveTimeout = 0; // a client that was held up would send on a connection that is just being closed
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
     serverUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

@@ -16,7 +16,14 @@ export interface LoopbackServer {
 export async function loopbackServer(
   answer: (request: IncomingMessage, response: ServerResponse) => unknown,
 ): Promise<LoopbackServer> {
-  const server = createServer(answer);
+  // Idle connections stay open: a client that was held up would send on one that is just being closed.
+  const server = createServer({ keepAliveTimeout: 0 }, async (request, response) => {
+    try {
+      await answer(request, response);
+    } catch (error) {
+      if (error !== request.errored) throw error; // a client may leave before its request is read
+    }
+  });
   const close = () =>
     new Promise<void>((closed) => server.close(() => closed()).closeAllConnections());
   onTestFinished(close);

@@ -100,9 +100,10 @@ it("takes one of the saves that come at once, and tells the others", async () =>
     reportId,
   );
   expect(numbers.map((row) => row.version_number)).toEqual([1, 2, 3, 4]);
+  const expectedVersionId = await currentId(reportId);
   await expect(save(reportId, { currentVersionId: null })).rejects.toMatchObject({
     _tag: "ReportVersionConflictError",
-    expectedVersionId: await currentId(reportId),
+    expectedVersionId,
     receivedVersionId: null,
   });
 });

@@ -4,7 +4,7 @@ import { connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Route } from "../../../dev/product/route.ts";
-import { holdSignInPorts } from "../../../dev/testing/sign-in-ports.ts";
+import { holdSignInPorts, TURN_WAIT_MS } from "../../../dev/testing/sign-in-ports.ts";
 import { googleSignInRoute } from "../../../dev/vendors/google-sign-in.ts";
 import { answerSignInPage } from "../../../dev/vendors/oauth.ts";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
@@ -24,8 +24,8 @@ let log: () => string;
 let google: Route;
 /** What the person's browser showed at the end of each sign-in. */
 let shown: Promise<string>[];
+beforeEach(holdSignInPorts, TURN_WAIT_MS);
 beforeEach(async () => {
-  await holdSignInPorts();
   desktop = createScriptedDesktop();
   log = registerTestApplication(desktop);
   google = googleSignInRoute();

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, it, vi } from "vitest";
 import type { Route } from "../../../dev/product/route.ts";
-import { holdSignInPorts } from "../../../dev/testing/sign-in-ports.ts";
+import { holdSignInPorts, TURN_WAIT_MS } from "../../../dev/testing/sign-in-ports.ts";
 import { databricksSignInRoute } from "../../../dev/vendors/databricks-sign-in.ts";
 import { sendJson } from "../../../dev/vendors/http.ts";
 import { answerSignInPage } from "../../../dev/vendors/oauth.ts";
@@ -22,8 +22,8 @@ afterAll(vendors.close);
 
 let desktop: ScriptedDesktop;
 let log: () => string;
-beforeEach(async () => {
-  await holdSignInPorts();
+beforeEach(holdSignInPorts, TURN_WAIT_MS);
+beforeEach(() => {
   desktop = createScriptedDesktop();
   log = registerTestApplication(desktop);
   workspace = databricksSignInRoute();
