@@ -54,6 +54,16 @@ export function gatewayEnv(config?: LlmGatewayConfig): Readonly<Record<string, s
   };
 }
 
+/**
+ * For a server that may only use the gateway. OpenCode would work through its list of every provider's
+ * models before the first answer, which takes seconds and 100 MB, and fetch a new one every hour.
+ */
+export async function emptyModelListEnv(workDir: string) {
+  const list = join(workDir, ".opencode", "no-models.json");
+  await writeFile(list, "{}");
+  return { OPENCODE_MODELS_PATH: list, OPENCODE_DISABLE_MODELS_FETCH: "1" };
+}
+
 const gatewayModels = ({ authToken, openaiBaseUrl }: LlmGatewayConfig) => ({
   model: GATEWAY_MODEL,
   small_model: GATEWAY_SMALL_MODEL,

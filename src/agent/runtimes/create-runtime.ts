@@ -6,6 +6,7 @@ import { agentHost } from "../host.ts";
 import { createClientManager, createOpencode } from "../opencode/client-manager.ts";
 import {
   buildOpencodeConfig,
+  emptyModelListEnv,
   gatewayEnv,
   instructionFiles,
   writeOpencodeConfig,
@@ -160,6 +161,7 @@ async function createOpenCodeRuntime(
       ...(context &&
         buildAgentRuntimeEnv(context, triggerContextEnv, requestDirectory, connectionInfo)),
       ...gatewayEnv(gatewayConfig),
+      ...(gatewayConfig && (await emptyModelListEnv(workDir))),
     },
   });
   const deniesQuestions = context?.disableOpencodeQuestions === true;
