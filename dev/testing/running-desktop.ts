@@ -15,7 +15,7 @@ import { basename, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll } from "vitest";
 import type { BuildSettings } from "../../src/contract/build-settings.ts";
-import { buildDesktop } from "../build.ts";
+import { copyBundle } from "./shared-bundle.ts";
 
 export interface RunningDesktop extends AsyncDisposable {
   readonly process: ChildProcess;
@@ -35,10 +35,10 @@ export interface DesktopStart {
 }
 
 /**
- * Call it at the top of a test file. Bundles once for the file, three folders below a root of its own, as
+ * Call it at the top of a test file. Gives the file a bundle, three folders below a root of its own, as
  * in an installation. It lies in the checkout, because packages with native parts are not in the bundle.
  */
-export function buildForTests(settings?: Partial<BuildSettings>): Promise<string> {
+export function buildForTests(settings: Partial<BuildSettings> = {}): Promise<string> {
   mkdirSync("dist", { recursive: true });
   const root = mkdtempSync(resolve("dist", "test-"));
   afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -46,7 +46,7 @@ export function buildForTests(settings?: Partial<BuildSettings>): Promise<string
   for (const shipped of ["binaries", "resources"]) {
     symlinkSync(resolve("dist", shipped), join(root, "dist", shipped));
   }
-  return buildDesktop(settings, join(root, "dist", "desktop", "main"));
+  return copyBundle(settings, join(root, "dist", "desktop", "main"));
 }
 
 export function startDesktop({ script, env, args = [], home }: DesktopStart): RunningDesktop {
@@ -111,7 +111,8 @@ export function processesThatUse(...folders: readonly string[]): RunningProcess[
       const command = read("cmdline");
       const workingFolder = readlinkSync(join(folder, "cwd"));
       if (![command, workingFolder].some(isNamed) && !isNamed(read("environ"))) return [];
-      return [{ pid: Number(basename(folder)), words: command.split("\0").slice(0, -1) }];
+      const parent = Number(/^PPid:\s+(\d+)/m.exec(read("status"))?.[1]);
+      return [{ pid: Number(basename(folder)), parent, words: command.split("\0").slice(0, -1) }];
     } catch {
       return []; // it has just ended, or is none of ours
     }
@@ -119,6 +120,7 @@ export function processesThatUse(...folders: readonly string[]): RunningProcess[
 }
 export interface RunningProcess {
   readonly pid: number;
+  readonly parent: number;
   /** Of its command. */
   readonly words: readonly string[];
 }
