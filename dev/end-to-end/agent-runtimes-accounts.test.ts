@@ -1,0 +1,77 @@
+/** The real OpenCode with a key of the user's in place of the gateway. */
+import { readdirSync } from "node:fs";
+import { expect, it, vi } from "vitest";
+import { testLocalAgent } from "../../src/agent/opencode/self-test.ts";
+import {
+  providerStatus,
+  removeProviderAuth,
+  setProviderApiKey,
+} from "../../src/agent/providers/sign-in.ts";
+import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
+import { isolatedOpencodeRoot } from "../../src/agent/opencode/isolation.ts";
+import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
+import { runtimeChat } from "../testing/runtime-chat.ts";
+import { bash, startWorld } from "../testing/runtime-world.ts";
+
+it("uses the user's own account while the gateway is down, and only while it is stored", async () => {
+  const { cloud, runtimes, context, log } = await startWorld();
+  cacheShortModelList();
+  const say = runtimeChat(runtimes, context);
+  cloud.isGatewayUp = false;
+  await runtimes.run(setProviderApiKey({ providerId: "anthropic", apiKey: " sk-own " }));
+  expect(await say("FIRST-WORDS")).toBe("Hello from the scripted model.");
+  expect(cloud.headers["x-api-key"]).toBe("sk-own");
+
+  await runtimes.run(removeProviderAuth("anthropic"));
+  expect(await say("Hello?")).toContain("connect OpenAI or Anthropic in Settings > Connections");
+  expect(await runtimes.run(providerStatus("anthropic"))).toMatchObject({
+    isAvailable: true,
+    isConnected: false,
+  });
+
+  cloud.isGatewayUp = true;
+  expect(await say(bash("ls AGENTS.md"))).toBe("The tools said: AGENTS.md\n");
+  expect(cloud.headers.authorization).toBe("Bearer token-1");
+  expect(cloud.heard).toContain("FIRST-WORDS");
+
+  // An outage in the middle of a chat costs one answer.
+  cloud.isGatewayUp = false;
+  expect(await say("Hello?")).toMatch(/^failed/);
+  expect(await say("Hello?")).toContain("connect OpenAI or Anthropic in Settings > Connections");
+  expect(log()).not.toContain("sk-own");
+});
+
+it("passes the self-test only when the model answers", async () => {
+  const { home, commands, workDirs, log } = await startWorld();
+  vi.stubEnv("ANTHROPIC_API_KEY", "sk-own");
+  await testLocalAgent();
+  expect(log()).toContain("[LocalAgent] Text: Hello from the scripted model.");
+
+  const refusing = await loopbackServer((_request, response) => response.writeHead(401).end("{}"));
+  vi.stubEnv("ANTHROPIC_BASE_URL", refusing.url);
+  await expect(testLocalAgent()).rejects.toThrow("Prompt failed");
+  await expect.poll(commands).toEqual([]);
+  expect([workDirs(), readdirSync(home)]).toEqual([[], []]);
+  expect(log()).not.toContain("sk-own");
+});
+
+/** As if it had been fetched. Each start would spend seconds on the built-in list of all providers. */
+function cacheShortModelList(): void {
+  const model = {
+    id: "claude-sonnet-4-6",
+    name: "Sonnet",
+    release_date: "2026-01-01",
+    tool_call: true,
+    limit: { context: 200_000, output: 64_000 },
+  };
+  const anthropic = {
+    id: "anthropic",
+    name: "Anthropic",
+    npm: "@ai-sdk/anthropic",
+    env: ["ANTHROPIC_API_KEY"],
+    models: { [model.id]: model },
+  };
+  writeFiles(isolatedOpencodeRoot(), {
+    ".xdg-cache/opencode/models.json": JSON.stringify({ anthropic }),
+  });
+}

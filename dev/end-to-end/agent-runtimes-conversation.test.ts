@@ -1,0 +1,77 @@
+/** What an agent hears and can do in the real OpenCode. */
+import { expect, it, onTestFinished, vi } from "vitest";
+import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
+import * as timeLimit from "../../src/base/time-limit.ts";
+import { runtimeChat } from "../testing/runtime-chat.ts";
+import { bash, startWorld } from "../testing/runtime-world.ts";
+
+it("lets an agent answer, run its tool, load a skill and ask, in one conversation", async () => {
+  const { resources, cloud, runtimes, context, log } = await startWorld();
+  writeFiles(resources, {
+    "bin/kelto": '#!/usr/bin/env node\nconsole.log("signed in with", process.env.HALVEX_JWT_TOKEN)',
+  });
+  const say = runtimeChat(runtimes, context);
+
+  expect(await say("FIRST-WORDS")).toBe("Hello from the scripted model.");
+  expect(cloud.heard.match(/RULE-OF-MONDAY/g)).toHaveLength(1);
+  expect(cloud.headers).toMatchObject({
+    authorization: "Bearer token-1",
+    "x-bf-session-id": expect.stringMatching(/^ses_/),
+  });
+  expect(log()).toContain("Skills directory not found");
+
+  cloud.rule = "RULE-OF-TUESDAY";
+  // On a busy machine the cloud takes longer than a prompt would wait for it.
+  vi.spyOn(timeLimit, "within").mockImplementation(async (_limitMs, work) => work);
+  expect(await say(bash("kelto whoami"), { context: { cliToken: "token-2" } })).toContain(
+    "signed in with token-2",
+  );
+  expect(cloud.heard.match(/RULE-OF-\w+|FIRST-WORDS|earlier-conversation/g)).toEqual([
+    "RULE-OF-TUESDAY",
+    "FIRST-WORDS",
+  ]);
+  expect(await say('CALL skill {"name":"our-joins"}')).toContain("SKILL-TEXT");
+  expect(await say('CALL read {"filePath":"/etc/passwd"}')).not.toContain("root:");
+
+  const questions = [
+    { question: "Which?", header: "Pick", options: [{ label: "Left", description: "l" }] },
+  ];
+  const answered = await say(`CALL question ${JSON.stringify({ questions })}`, {
+    onPart: (part, { provider, requestDirectory }) =>
+      part.type === "tool-call" &&
+      part.toolName === "opencode_question" &&
+      provider.replyToQuestion(part.toolCallId, [["CHOSEN"]], requestDirectory),
+  });
+  expect(answered).toContain("CHOSEN");
+
+  // A sub-agent would wait for ever for a permission that nobody is asked for.
+  const prompt = `${bash("echo SECRET=1 > .env")}\nCALL read {"filePath":".env"}`;
+  expect(
+    await say(
+      `CALL task ${JSON.stringify({ description: "Look", subagent_type: "general", prompt })}`,
+    ),
+  ).toContain("Nobody can approve this here");
+  expect(log()).not.toMatch(/token-[12]/);
+});
+
+it("tells the agent the new date the morning after, also while the cloud is silent", async () => {
+  const { cloud, runtimes, context } = await startWorld();
+  vi.useFakeTimers({
+    toFake: ["Date"],
+    now: new Date("2031-03-03T23:00Z"),
+    shouldAdvanceTime: true,
+  });
+  onTestFinished(() => void vi.useRealTimers());
+  const say = runtimeChat(runtimes, context);
+  const toldOn = async (day: string) => {
+    vi.setSystemTime(new Date(day));
+    expect(await say("Hello?")).toBe("Hello from the scripted model.");
+    return cloud.heard.match(/You are a Kelto agent|RULE-OF-\w+|Today is [\d-]+/g)?.join("; ");
+  };
+  expect(await toldOn("2031-03-03")).toBe(
+    "You are a Kelto agent; RULE-OF-MONDAY; Today is 2031-03-03",
+  );
+  expect(await toldOn("2031-03-04")).toContain("RULE-OF-MONDAY; Today is 2031-03-04");
+  cloud.delay = new Promise(() => {});
+  expect(await toldOn("2031-03-05")).toContain("RULE-OF-MONDAY; Today is 2031-03-05");
+});
