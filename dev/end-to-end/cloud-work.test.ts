@@ -47,7 +47,6 @@ const { page, origin, env, devEntryPort } = await startTestProduct(
 );
 const script = await buildForTests({ devEntryPort });
 
-const SLOW = { timeout: 110_000, interval: 50 };
 const home = mkdtempSync(join(tmpdir(), "kelto-home-"));
 const linesOf = (name: string) => readFileSync(join(home, name), "utf8").split("\n").slice(0, -1);
 const opened = () => linesOf("opened");
@@ -56,7 +55,7 @@ let keyring: Keyring;
 let desktop: RunningDesktop;
 let running: RunningCloud;
 
-describe.runIf(process.platform === "linux")("work from the cloud", { timeout: 120_000 }, () => {
+describe.runIf(process.platform === "linux")("work from the cloud", () => {
   beforeAll(async () => {
     mkdirSync(join(home, "bin"));
     writeFileSync(join(home, "opened"), "");
@@ -92,7 +91,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", { timeout: 1
   });
 
   it("begins with a sign-in, and nothing heavy is loaded before it", async () => {
-    await expect.poll(() => textOf("#cloud-notice"), SLOW).toContain("Sign in");
+    await expect.poll(() => textOf("#cloud-notice")).toContain("Sign in");
     const loadedHeavy = () =>
       linesOf("loaded").some((url) =>
         /^\/\/ (node_modules\/@(rocicorp|trpc)|src\/(mutators|shared\/sync))\//m.test(
@@ -105,14 +104,14 @@ describe.runIf(process.platform === "linux")("work from the cloud", { timeout: 1
     await reload();
     await expect.poll(() => textOf("#cloud-notice")).toContain("The cloud is starting");
     running = await cloud.start(origin);
-    await expect.poll(desktop.log, SLOW).toContain("Listener fired");
+    await expect.poll(desktop.log).toContain("Listener fired");
     expect(loadedHeavy()).toBe(true);
   });
 
   it("tells all who wait that the sign-in was denied, and then runs them on one sign-in", async () => {
-    await holdSignInPorts();
+    const turn = await holdSignInPorts();
     await Promise.all([addQuery("select 1"), addQuery("select 2")]);
-    await expect.poll(() => count("Waiting for in-flight OAuth flow"), SLOW).toBe(1);
+    await expect.poll(() => count("Waiting for in-flight OAuth flow")).toBe(1);
     await expect.poll(opened).toHaveLength(1);
     await answerSignInPage(opened()[0]!, "Deny");
     await expect.poll(() => statuses(2)).toEqual(["failed", "failed"]);
@@ -125,8 +124,9 @@ describe.runIf(process.platform === "linux")("work from the cloud", { timeout: 1
     await running.requests.cancel(PERSON, givenUp);
     await expect.poll(desktop.log).toContain("deferred (still authenticating)");
     await answerSignInPage(opened()[1]!, "Allow");
+    turn.giveUp();
 
-    await expect.poll(() => textOf("#cloud-requests table"), SLOW).toMatch(/Edsger1250.*trueAda/);
+    await expect.poll(() => textOf("#cloud-requests table")).toMatch(/Edsger1250.*trueAda/);
     await expect.poll(() => jobsWith("given_up")).toEqual(["cancelled"]);
     expect(opened()).toHaveLength(2);
   });
@@ -188,7 +188,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", { timeout: 1
     await click("#send-agent");
     await expect.poll(desktop.log).toContain("auto-sync-off=1");
     await page.run((halvex) => halvex.autoSyncPref.set(true));
-    await expect.poll(() => textOf("#cloud-agents"), SLOW).toMatch(/^done.*desktop\.Hello/);
+    await expect.poll(() => textOf("#cloud-agents")).toMatch(/^done.*desktop\.Hello/);
     expect(count("Executing background agent")).toBe(1);
   });
 
@@ -209,18 +209,20 @@ describe.runIf(process.platform === "linux")("work from the cloud", { timeout: 1
   });
 
   it("heals after an outage of the cloud, during which the token has expired", async () => {
+    const stops = count("Sync stopped");
     outage.isOn = true;
     sessions.set("test", Object.assign(session, { person: PERSON, token: "identity-token-3" }));
     await reload();
-    await expect.poll(() => count("Sync stopped"), SLOW).toBeGreaterThan(0);
+    await expect.poll(() => count("Sync stopped")).toBeGreaterThan(stops);
     session.token = "identity-token-4";
     outage.isOn = false;
-    await expect.poll(() => jobsWith("former"), SLOW).toEqual(["done"]);
+    await expect.poll(() => jobsWith("former")).toEqual(["done"]);
     expect(outage.refusals).toBeLessThan(20);
     expect(jobsWith("waiting")).toEqual(["done"]);
   });
 
-  it("has left no token and no signature in its log or its files", () => {
+  it("has left no token and no signature in its log or its files", async () => {
+    await desktop[Symbol.asyncDispose](); // while it runs, files come and go
     const files = globSync("**/*", { cwd: join(home, ".config"), withFileTypes: true })
       .filter((entry) => entry.isFile() && !entry.parentPath.includes("/browser"))
       .map((entry) => join(entry.parentPath, entry.name));
@@ -237,13 +239,10 @@ const textOf = (selector: string) =>
 const click = (selector: string) =>
   page.run((_halvex, wanted) => document.querySelector<HTMLElement>(wanted)!.click(), selector);
 
-/** Waits for the next page: a task for one that is just leaving would be lost. */
+/** Waits for the next page. */
 async function reload(): Promise<void> {
-  const [logFile] = globSync(join(home, ".config/*/desktop-navigation.log"));
-  const pages = () => readFileSync(logFile!, "utf8").split('"did-navigate"').length;
-  const before = pages();
-  await page.run(() => void setTimeout(() => location.reload(), 300));
-  await expect.poll(pages).toBeGreaterThan(before);
+  await page.leave(() => location.reload());
+  await page.run(() => {});
 }
 
 function add(work: { type: string; sql?: unknown }, person = PERSON): Promise<string> {

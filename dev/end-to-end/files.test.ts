@@ -61,7 +61,6 @@ it.runIf(process.platform === "linux")(
       await expect(attach("unknown", "orders")).rejects.toThrow("no longer available");
     });
   },
-  120_000, // the application starts twice
 );
 
 interface LocalFile {

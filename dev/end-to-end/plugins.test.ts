@@ -16,7 +16,6 @@ import { buildForTests, type RunningDesktop, startDesktop } from "../testing/run
 import { startTestProduct } from "../testing/test-product.ts";
 
 const SECRET = "planted-s3cret";
-const SLOW = { timeout: 60_000, interval: 50 };
 
 let administrator = "somebody else";
 const administratorRoute: Route = async (request, response) => {
@@ -38,12 +37,12 @@ const user = createPickingUser(home);
 let keyring: Keyring;
 let desktop: RunningDesktop;
 
-describe.runIf(process.platform === "linux")("plugins in the window", { timeout: 120_000 }, () => {
+describe.runIf(process.platform === "linux")("plugins in the window", () => {
   beforeAll(async () => {
     writeSamplePlugins(workspace, origin);
     keyring = await openKeyring();
     await start();
-  }, 120_000);
+  });
   afterAll(async () => {
     await desktop[Symbol.asyncDispose]();
     await keyring[Symbol.asyncDispose]();
@@ -110,9 +109,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", { timeout:
       halvex.onRequestClerkToken(() => given.clerkToken);
       halvex.sendZeroAuth(given);
     }, identity);
-    await expect
-      .poll(approve, SLOW)
-      .toBe("Secret approval identity did not match the desktop session");
+    await expect.poll(approve).toBe("Secret approval identity did not match the desktop session");
     administrator = "ada";
     await approve();
     expect(await press("#installed-shop-orders", "Run")).toContain("Giulia");
@@ -181,9 +178,8 @@ async function start(): Promise<void> {
 
 const expectText = (selector: string, text: string | RegExp) =>
   expect
-    .poll(
-      () => page.run((_, wanted) => document.querySelector(wanted)?.textContent ?? "", selector),
-      SLOW,
+    .poll(() =>
+      page.run((_, wanted) => document.querySelector(wanted)?.textContent ?? "", selector),
     )
     .toMatch(text);
 

@@ -45,7 +45,6 @@ import { bigQueryStandIn } from "../vendors/bigquery.ts";
 import { googleSignInRoute, isGoogleToken } from "../vendors/google-sign-in.ts";
 import { answerSignInPage } from "../vendors/oauth.ts";
 
-const SLOW = { timeout: 150_000, interval: 50 };
 const CLIENT_SECRET = "planted-client-secret";
 const MODEL_KEY = "planted-model-key";
 const LICENCE = "planted-licence";
@@ -75,7 +74,7 @@ let desktop: RunningDesktop;
 const at = (...names: string[]) => join(root, ...names);
 const application = (name = "") => at("home/My Apps/Kelto.AppDir", name);
 
-describe.runIf(process.platform === "linux")("a release", { timeout: 180_000 }, () => {
+describe.runIf(process.platform === "linux")("a release", () => {
   beforeAll(async () => {
     // Neither in the checkout, whose packages would be found, nor in /tmp, which Pi's sandbox shows whole.
     root = mkdtempSync("/var/tmp/kelto-");
@@ -118,24 +117,25 @@ describe.runIf(process.platform === "linux")("a release", { timeout: 180_000 }, 
     };
     desktop = startProgram([application("AppRun")], at("home"), env);
     cleanUp.defer(() => killProcessesThatUse(root));
-  }, 240_000);
+  });
   beforeEach(({ onTestFailed }) => onTestFailed(() => console.error(desktop.log())));
-  afterAll(() => cleanUp.disposeAsync(), 180_000);
+  afterAll(() => cleanUp.disposeAsync());
 
   it("lets a person sign in with their own browser, whose link the system hands back", async () => {
-    await expect.poll(() => textOf("#sign-in"), SLOW).toBe("Sign in");
+    await expect.poll(() => textOf("#sign-in")).toBe("Sign in");
     await product.page.run(() => document.querySelector<HTMLElement>("#sign-in")!.click());
     await expect.poll(opened).toHaveLength(1);
     const signInPage = await (await fetch(opened()[0]!)).text();
     const link = /href="(halvex:[^"]+)"/.exec(signInPage)![1]!.replaceAll("&amp;", "&");
     secrets.push(new URL(link).searchParams.get("ticket")!);
 
-    const handler = () => globSync(at("home/.local/share/applications/*.desktop"));
-    await expect.poll(handler).toHaveLength(1);
-    const command = /^Exec=(.*) %u$/m.exec(readFileSync(handler()[0]!, "utf8"))![1]!;
-    await run("/bin/sh", ["-c", `${command} "$0"`, link], { env });
-    // A task for a page that is just leaving would be lost.
-    await expect.poll(() => navigations()).toBeGreaterThan(1);
+    const commands = () =>
+      globSync(at("home/.local/share/applications/*.desktop")).flatMap(
+        (handler) => /^Exec=(.*) %u$/m.exec(readFileSync(handler, "utf8"))?.[1] ?? [],
+      );
+    await expect.poll(commands).toHaveLength(1);
+    await product.page.leave(() => {});
+    await run("/bin/sh", ["-c", `${commands()[0]} "$0"`, link], { env });
     await expect.poll(() => textOf("#person")).toContain(`Signed in as ${PERSON.name}`);
     for (const [cookie, { token }] of sessions) secrets.push(cookie, token);
   });
@@ -156,8 +156,8 @@ describe.runIf(process.platform === "linux")("a release", { timeout: 180_000 }, 
 
   it("runs the cloud's query in the warehouse, and the page shows its rows", async () => {
     const cloud = await cloudStart;
-    await expect.poll(desktop.log, SLOW).toContain("Listener fired");
-    await holdSignInPorts();
+    await expect.poll(desktop.log).toContain("Listener fired");
+    const turn = await holdSignInPorts();
     const upload = issueUploadAddress(APP_ORIGIN);
     secrets.push(new URL(upload.uploadUrl).searchParams.get("signature")!);
     await cloud.requests.add(PERSON, {
@@ -168,9 +168,10 @@ describe.runIf(process.platform === "linux")("a release", { timeout: 180_000 }, 
       sql: "select 'Grace' as name, 6 * 7 as answer",
       ...upload,
     });
-    await expect.poll(opened, SLOW).toHaveLength(2);
+    await expect.poll(opened).toHaveLength(2);
     await answerSignInPage(opened()[1]!, "Allow");
-    await expect.poll(() => textOf("#cloud-requests table"), SLOW).toContain("Grace42");
+    turn.giveUp();
+    await expect.poll(() => textOf("#cloud-requests table")).toContain("Grace42");
   });
 
   it("brings the libraries of the other two warehouses whole", async () => {
@@ -203,7 +204,7 @@ describe.runIf(process.platform === "linux")("a release", { timeout: 180_000 }, 
   });
 
   it("quits with its window, and leaves no process, no work directory and no token", async () => {
-    const workDirectories = () => globSync(at("tmp/kelto-local-agent-*"));
+    const workDirectories = () => globSync(at("tmp/kelto-local-agent-*/*"));
     expect(workDirectories()).not.toEqual([]);
     using devTools = await openDevTools(desktop.home, APP_ORIGIN);
     void devTools.send("Page.close");
@@ -270,14 +271,11 @@ async function ask(message: string): Promise<string | undefined> {
     input.value = text;
     input.form!.requestSubmit();
   }, message);
-  await expect.poll(() => textOf("#chat-status"), SLOW).toMatch(/^(completed|failed)/);
+  await expect.poll(() => textOf("#chat-status")).toMatch(/^(completed|failed)/);
   return textOf("#chat [role=log]");
 }
 
 const opened = () => readFileSync(at("opened"), "utf8").split("\n").slice(0, -1);
 const programs = () => processesThatUse(root).map(({ words }) => words[0]);
-const navigations = () =>
-  readFileSync(at("home/.config/Kelto/desktop-navigation.log"), "utf8").split('"did-navigate"')
-    .length - 1;
 const textOf = (selector: string) =>
   product.page.run((_, wanted) => document.querySelector(wanted)?.textContent, selector);

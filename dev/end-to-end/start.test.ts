@@ -29,12 +29,14 @@ describe("the application", () => {
     const helpers = () => all().filter(({ words: [title] }) => title === "Kelto Warehouse Driver");
     await expect.poll(() => helpers().length).toBe(1);
     const before = helpers()[0]!.pid;
-    void page.run((halvex) => void halvex.restartApp()); // the page may end before it answers
+    await page.leave((halvex) => halvex.restartApp());
     await desktop.exited;
     await expect.poll(() => helpers().map(({ pid }) => pid === before)).toEqual([false]);
-    const main = all().filter(({ words }) => words.includes(script));
-    expect(main).toHaveLength(1);
-    process.kill(main[0]!.pid, "SIGKILL");
+    const main = helpers()[0]!.parent;
+    // A process that it is just starting looks like itself for a moment.
+    const mains = () => all().filter(({ words }) => words.includes(script));
+    await expect.poll(mains).toMatchObject([{ pid: main }]);
+    process.kill(main, "SIGKILL");
     await expect.poll(all).toEqual([]);
   });
 });

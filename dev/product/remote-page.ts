@@ -16,6 +16,14 @@ export interface RemotePage {
     fn: (desktop: DesktopApi, ...values: V) => R,
     ...values: V
   ): Promise<Awaited<R>>;
+  /**
+   * For what ends the document, such as a reload. Completes just before the function runs. That document
+   * takes no further task, so none is lost with it.
+   */
+  leave<V extends readonly unknown[]>(
+    fn: (desktop: DesktopApi, ...values: V) => unknown,
+    ...values: V
+  ): Promise<void>;
 }
 
 interface Task extends PromiseWithResolvers<unknown> {
@@ -25,20 +33,15 @@ interface Task extends PromiseWithResolvers<unknown> {
 export function createRemotePage(): RemotePage {
   const tasks: Task[] = [];
   const queued: number[] = [];
-  let wakeUp: (() => void) | undefined;
+  /** Several can wait, since a page that has gone is noticed late. */
+  const waiting: (() => void)[] = [];
 
   const route: Route = async (request, response) => {
     const [, place, name] = request.url?.split("/") ?? [];
     if (place !== "remote") return false;
     if (name === "next") {
       // A page that reloads leaves its question behind; the next one takes the task.
-      while (queued.length === 0 && !response.closed) {
-        await new Promise<void>((resolve) => {
-          wakeUp?.();
-          wakeUp = resolve;
-          response.once("close", resolve);
-        });
-      }
+      if (queued.length === 0) await new Promise<void>((resolve) => waiting.push(resolve));
       if (!response.closed) response.end(String(queued[0]));
       return true;
     }
@@ -61,14 +64,23 @@ export function createRemotePage(): RemotePage {
     return true;
   };
 
+  const add = (script: string) => {
+    const task = { ...Promise.withResolvers<unknown>(), script };
+    queued.push(tasks.push(task) - 1);
+    for (const wakeUp of waiting.splice(0)) wakeUp();
+    return task.promise as Promise<never>;
+  };
+  const call = (fn: unknown, values: readonly unknown[]) =>
+    `(${String(fn)})(desktop, ...${JSON.stringify(values)})`;
+
   return {
     route,
-    run: (fn, ...values) => {
-      const script = `export default (desktop) => (${String(fn)})(desktop, ...${JSON.stringify(values)});`;
-      const task = { ...Promise.withResolvers<unknown>(), script };
-      queued.push(tasks.push(task) - 1);
-      wakeUp?.();
-      return task.promise as Promise<never>;
-    },
+    run: (fn, ...values) => add(`export default (desktop) => ${call(fn, values)};`),
+    leave: (fn, ...values) =>
+      add(`export default async (desktop) => {
+        await fetch("/remote/${tasks.length}", { method: "POST", body: "{}" });
+        ${call(fn, values)};
+        await new Promise(() => {});
+      };`),
   };
 }

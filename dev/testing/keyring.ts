@@ -28,7 +28,7 @@ export async function openKeyring(): Promise<Keyring> {
     async [Symbol.asyncDispose]() {
       session.stdin.end();
       await exited;
-      rmSync(home, { recursive: true, force: true });
+      rmSync(home, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }

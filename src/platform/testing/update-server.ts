@@ -26,7 +26,7 @@ export async function startUpdateServer() {
 
   const answers = new Map<string, Answer>();
   const tls = { key: readFileSync(file("tls.pem")), cert: readFileSync(file("certificate.pem")) };
-  const server = createServer(tls, (request, response) => {
+  const server = createServer({ ...tls, keepAliveTimeout: 0 }, (request, response) => {
     const answer = answers.get(request.url ?? "");
     if (typeof answer === "function") answer(request, response);
     else response.writeHead(answer === undefined ? 404 : 200).end(answer);
