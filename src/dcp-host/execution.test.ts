@@ -17,8 +17,6 @@ import { disposeDcpSandboxHost } from "./sandbox-host.ts";
 import { loggedEvents, setUpTestHost, type TestHost } from "./testing/test-host.ts";
 import { moduleReturning, sourceSpec } from "./testing/test-plugins.ts";
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const writeLocalDcpParquet = vi.fn<(result: object) => Promise<number>>(async () => 7);
 let scripts: string;
 let desktop: ScriptedDesktop;

@@ -84,7 +84,7 @@ it("finds a draft in a later workspace, and logs each failure with its class", a
       errorType: "DcpPluginInstallPolicyError",
     },
   ]);
-}, 60_000);
+});
 
 it("deletes a draft whose manifest could never be entered in the index", async () => {
   writeTree(host.root, { "drafts/broken/manifest.json": { label: 5 } });

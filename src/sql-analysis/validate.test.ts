@@ -141,7 +141,7 @@ it("the engines that run here agree that these queries are valid", async () => {
   for (const sql of queriesOf(VALID.postgres)) await postgres.query(sql).catch(note(sql));
   for (const sql of queriesOf(VALID.duckdb)) await duckdb.run(sql).catch(note(sql));
   expect(refused).toEqual([]);
-}, 120_000);
+});
 
 it.each([
   ["postgres", "pg_locks"],
@@ -204,13 +204,9 @@ describe("bad input", () => {
       [],
     ],
     ["200 unions", chain("select id from orders", " union all ", 200), []],
-  ])(
-    "%s",
-    async (_name, sql, errors) => {
-      expect(await errorsOf(sql, "postgres")).toEqual(errors);
-    },
-    60_000,
-  );
+  ])("%s", async (_name, sql, errors) => {
+    expect(await errorsOf(sql, "postgres")).toEqual(errors);
+  });
 
   it.each(["t", "information_schema.tables"])("an entry %s that breaks its type", async (name) => {
     const catalog = new Map([[name, { ...dataset(name, "a INT"), columnSchema: [null] as never }]]);

@@ -8,8 +8,6 @@ import { aggregateFunctionNameSet, reservedKeywordSet } from "./dialect-words.ts
 import type { SqlFunctionDoc } from "./format.ts";
 import { systemCatalogForDialect } from "./system/system-catalog.ts";
 
-const TIME_LIMIT_MS = 120_000;
-
 /** StarRocks documents these under one name and calls them by another. */
 const CALLED_AS: Record<string, string> = {
   COS_SIMILARITY: "COSINE_SIMILARITY",
@@ -26,7 +24,7 @@ describe.each([
   { dialect: "snowflake", sizes: [158, 35, 123, 71, 35] },
   { dialect: "starrocks", sizes: [428, 48, 157, 157, 22] },
   { dialect: "trino", sizes: [169, 21, 82, 82, 28] },
-])("the catalog of $dialect", { timeout: TIME_LIMIT_MS }, ({ dialect, sizes }) => {
+])("the catalog of $dialect", ({ dialect, sizes }) => {
   it("has all its functions, aggregates, keywords, reserved words and types", async () => {
     const reference = await getSqlDialectReference(dialect);
     expect([
@@ -67,7 +65,7 @@ describe("examples of engines that cannot run here", () => {
     { dialect: "snowflake", beyondTheParser: [] },
     { dialect: "starrocks", beyondTheParser: [] },
     { dialect: "trino", beyondTheParser: [] },
-  ])("parse as $dialect", { timeout: TIME_LIMIT_MS }, async ({ dialect, beyondTheParser }) => {
+  ])("parse as $dialect", async ({ dialect, beyondTheParser }) => {
     const failures = await failuresOf(dialect, ({ example }) => {
       const { success, error } = parse(example, dialect as Dialect);
       if (!success) throw new Error(error);
@@ -76,7 +74,7 @@ describe("examples of engines that cannot run here", () => {
   });
 });
 
-describe("a real DuckDB", { timeout: TIME_LIMIT_MS }, () => {
+describe("a real DuckDB", () => {
   it("runs the examples, but for two former names and the files that are not here", async () => {
     const instance = await DuckDBInstance.create();
     const database = await instance.connect();
@@ -98,11 +96,11 @@ describe("a real DuckDB", { timeout: TIME_LIMIT_MS }, () => {
   });
 });
 
-describe("a real PostgreSQL", { timeout: TIME_LIMIT_MS }, () => {
+describe("a real PostgreSQL", () => {
   let server: PGlite;
   beforeAll(async () => {
     server = await PGlite.create();
-  }, TIME_LIMIT_MS);
+  });
   afterAll(() => server.close());
 
   it("runs every example", async () => {

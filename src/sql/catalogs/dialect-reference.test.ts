@@ -10,7 +10,7 @@ afterEach(() => {
   vi.doUnmock("./trino.ts");
 });
 
-describe("loading a catalog", { timeout: 60_000 }, () => {
+describe("loading a catalog", () => {
   it("reads nothing before the first question, and then that catalog once for all", async () => {
     const read = vi.fn<() => object>(() => ({ FUNCTIONDOCS: [], KEYWORDS: [], TYPES: [] }));
     vi.doMock("./trino.ts", read);

@@ -16,7 +16,7 @@ it.each([
   { dialect: "starrocks", word: "bitmap_union", reserved: false, aggregate: false },
   { dialect: "mssql", word: "collect_set", reserved: false, aggregate: true },
   { dialect: "databricks", word: "rank", reserved: true, aggregate: false },
-])("$word in $dialect", { timeout: 60_000 }, async ({ dialect, word, reserved, aggregate }) => {
+])("$word in $dialect", async ({ dialect, word, reserved, aggregate }) => {
   await getSqlDialectReference(dialect);
   expect(isReservedKeyword(word, dialect)).toBe(reserved);
   expect(isAggregateName(word, aggregateNamesForDialect(dialect))).toBe(aggregate);
