@@ -1,6 +1,6 @@
 import { type IncomingMessage, type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { loopbackServer } from "../base/testing/loopback-server.ts";
 import { callAgentRpc, type AgentRpcTarget } from "./plain-client.ts";
 
@@ -114,7 +114,15 @@ describe("callAgentRpc", () => {
     const brokenOff = await startServer((_, response) =>
       response.writeHead(503, "Busy").write("["),
     );
-    await expect(callAgentRpc(brokenOff.target, "Op", {}, 200)).rejects.toThrow(
+    // This time runs out only when the status has arrived.
+    const limit = new AbortController();
+    const realFetch = fetch;
+    onTestFinished(() => void vi.restoreAllMocks());
+    vi.spyOn(AbortSignal, "timeout").mockReturnValue(limit.signal);
+    vi.spyOn(globalThis, "fetch").mockImplementation((...request) =>
+      realFetch(...request).finally(() => setImmediate(() => limit.abort())),
+    );
+    await expect(callAgentRpc(brokenOff.target, "Op", {})).rejects.toThrow(
       /^Agent RPC Op failed: 503 Busy - $/,
     );
   });

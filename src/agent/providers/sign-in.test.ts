@@ -128,9 +128,7 @@ it.effect("gives up on a removal that hangs", () => {
   const remove = vi.fn<Call>(() => new Promise(() => {}));
   return Effect.gen(function* () {
     const removal = yield* Effect.fork(Effect.flip(removeProviderAuth("openai")));
-    yield* Effect.promise(() =>
-      vi.waitUntil(() => remove.mock.calls.length > 0, { timeout: 20_000 }),
-    );
+    yield* Effect.promise(() => expect.poll(() => remove).toHaveBeenCalled());
     yield* TestClock.adjust("15 seconds");
     expect((yield* Fiber.join(removal)).message).toContain(
       "Disconnecting OpenAI account timed out after 15000ms.",

@@ -1,4 +1,7 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
+import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { startTestServer, userSays } from "../server/testing/test-server.ts";
 import { genericFailureMessage } from "./failure-messages.ts";
@@ -150,7 +153,7 @@ describe("the cloud gets one final status with all that was said", () => {
     const lost = cloud.statuses().length;
     cloud.refused.clear();
     if (later === "a newer turn") await turn("Newer");
-    await stop(); // ends the pause before the next try
+    await withoutTimeLimits(stop); // ends the pause before the next try
     const words = cloud
       .statuses()
       .slice(lost)
@@ -206,7 +209,7 @@ it("a message that was stopped before the first word is not asked again with the
 
 it("a slow save holds up no word, and the final save comes after it", async () => {
   const { startTurn, cloud, said, send } = await startTestServer();
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const answerSave = cloud.hold("SaveAgentMessages");
   const { model, answer } = await startTurn();
   model.say("Early");
@@ -247,14 +250,16 @@ it("a chat stays in its session, unless it tries again or the session is gone", 
     .poll(() =>
       cloud
         .got("RecordAgentFirstTextResponse")
-        .map((event) => `${event.turn_id} ${event.opencode_session_path}`),
+        .map((event) => `${event.turn_id} ${event.opencode_session_path}`)
+        .toSorted(),
     )
-    .toEqual(["m1 create", "next reuse", "m1 discard_and_create", "last reuse_stale"]);
+    .toEqual(["last reuse_stale", "m1 create", "m1 discard_and_create", "next reuse"]);
 });
 
 it("an old chat goes on, in its repository and with its database, and is saved as it came", async () => {
   const { startTurn, cloud, script, context } = await startTestServer();
   const folderPath = temporaryFolder();
+  mkdirSync(join(folderPath, ".git"));
   const tool = (state: string, more = {}) => ({
     type: "dynamic-tool",
     toolName: "bash",

@@ -153,11 +153,9 @@ describe("the host, with a process that misbehaves", () => {
     const ask = async (op: string, args: object) => {
       const id = `bridge-${heard.length}`;
       port.postMessage({ id, op, args });
-      const reply = await vi.waitUntil(() => heard.find((message) => message.id === id), {
-        interval: 1,
-        timeout: 20_000,
-      });
-      return reply.error ?? reply.result;
+      const reply = () => heard.find((message) => message.id === id);
+      await expect.poll(reply).toBeDefined();
+      return reply()!.error ?? reply()!.result;
     };
 
     port.postMessage({ id: "without an op" });

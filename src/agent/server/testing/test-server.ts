@@ -89,6 +89,7 @@ export async function startTestServer(host: Partial<AgentHost> = {}) {
   const startTurn = async (fields: object = {}) => {
     const index = script.calls.length;
     const response = await post(fields);
+    if (!response.ok) throw new Error(`The turn did not start: ${await response.text()}`);
     const answer = response.text().catch(() => "cut off");
     return { model: await modelCall(index), answer };
   };

@@ -32,7 +32,7 @@ const saved = (text: string) => [
 
 it("a sub-agent is followed while it works, and ends with its whole work once the cloud answers again", async () => {
   const { startTurn, script, cloud, said, log } = await startTestServer();
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"], shouldAdvanceTime: true });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { model, answer } = await startTurn();
   const giveResult = model.callTool("t1", "task", TASK);
   await said(`"prompt":"Count the orders","subAgentId":"${SUB_AGENT_ID}"`);

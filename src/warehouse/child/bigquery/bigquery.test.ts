@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { withoutTimeLimits } from "../../../base/testing/without-time-limits.ts";
 import { bigQueryStandIn } from "../../../../dev/vendors/bigquery.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
 import { loopbackServer } from "../../../base/testing/loopback-server.ts";
@@ -78,7 +79,7 @@ describe("BigQuery, in the warehouse process", () => {
     await expect.poll(() => bigQuery.jobs.size).toBe(1);
     await host.testBigQueryConnection(params("select 1"));
     signIn.mockRejectedValue(new Error("Signed out"));
-    await host.cancelBigQueryQuery(running.requestId);
+    await withoutTimeLimits(() => host.cancelBigQueryQuery(running.requestId));
     expect(await failure).toMatchObject({ _tag: "QueryCancelled" });
     expect(signIn).toHaveBeenCalledWith({
       requestId: running.requestId,

@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished } from "vitest";
+import { withoutTimeLimits } from "../../../base/testing/without-time-limits.ts";
 import { databricksStandIn } from "../../../../dev/vendors/databricks.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
 import { warehouseOperations as host } from "../../host/warehouse-host.ts";
@@ -156,7 +157,7 @@ describe("Databricks, through its own library", () => {
     const failure = failureOf(host.executeDatabricksQuery(running));
     await expect.poll(() => databricks.statements).toHaveLength(2);
     await host.executeDatabricksQuery(request(params("select one")));
-    await host.cancelDatabricksQuery(running.requestId);
+    await withoutTimeLimits(() => host.cancelDatabricksQuery(running.requestId));
     expect([await failure, databricks.cancels]).toMatchObject([{ _tag: "QueryCancelled" }, 2]);
   });
 
