@@ -8,6 +8,7 @@ import {
   buildForTests,
   killProcessesThatUse,
   processesThatUse,
+  type RunningProcess,
   startDesktop,
 } from "../testing/running-desktop.ts";
 import { startTestProduct } from "../testing/test-product.ts";
@@ -18,40 +19,47 @@ const { page, origin, env, devEntryPort } = await startTestProduct(
 );
 const script = await buildForTests({ devEntryPort });
 
-it(
-  "answers with its guards in place, and nothing of it outlives a killed application",
-  { timeout: 180_000 },
-  async () => {
-    const user = makePiHome();
-    onTestFinished(user.remove);
-    onTestFinished(() => killProcessesThatUse(user.root));
-    const { TMPDIR: _, ...userEnv } = user.env; // the browser's socket needs a short path
-    await using desktop = startDesktop({
-      script,
-      home: user.home,
-      env: { ...userEnv, ...env, ANTHROPIC_BASE_URL: origin },
-    });
-    const server = await page.run((desktop) => desktop.localAgentGetConnectionInfo());
-    const chat = openChat(server as ConnectionInfo, origin);
+it("answers with its guards in place, and nothing of it outlives a killed application", async () => {
+  const user = makePiHome();
+  onTestFinished(user.remove);
+  onTestFinished(() => killProcessesThatUse(user.root));
+  const { TMPDIR: _, ...userEnv } = user.env; // the browser's socket needs a short path
+  await using desktop = startDesktop({
+    script,
+    home: user.home,
+    env: { ...userEnv, ...env, ANTHROPIC_BASE_URL: origin },
+  });
+  const server = await page.run((desktop) => desktop.localAgentGetConnectionInfo());
+  const chat = openChat(server as ConnectionInfo, origin);
 
-    const lines = [
-      call("read", { path: "~/.claude/.credentials.json" }),
-      call("manage_todos", { action: "list" }),
-      call("manage_assumptions", { action: "list" }),
-      bash("cat ~/.claude/.credentials.json"),
-    ];
-    expect((await chat.send(lines.join("\n"))).results).toEqual([
-      expect.stringContaining("is denied"),
-      expect.stringContaining('"todos":[]'),
-      expect.stringContaining('"assumptions":[]'),
-      expect.stringContaining("No such file"),
-    ]);
+  const lines = [
+    call("read", { path: "~/.claude/.credentials.json" }),
+    call("manage_todos", { action: "list" }),
+    call("manage_assumptions", { action: "list" }),
+    bash("cat ~/.claude/.credentials.json"),
+  ];
+  expect((await chat.send(lines.join("\n"))).results).toEqual([
+    expect.stringContaining("is denied"),
+    expect.stringContaining('"todos":[]'),
+    expect.stringContaining('"assumptions":[]'),
+    expect.stringContaining("No such file"),
+  ]);
 
-    const running = () => processesThatUse(user.root).map(({ words }) => words[0]);
-    const cutOff = chat.send(bash("sleep 600"));
-    await expect.poll(running).toContain("sleep");
-    desktop.process.kill("SIGKILL");
-    await cutOff;
-    await expect.poll(running).toEqual([]);
-  },
-);
+  const running = () => processesThatUse(user.root).map(({ words }) => words[0]);
+  const cutOff = chat.send(bash("sleep 600"));
+  await expect.poll(running).toContain("sleep");
+
+  // A second Pi is held still as soon as it is there: like that, one that is loading hears nothing.
+  const known = processesThatUse(user.root).map(({ pid }) => pid);
+  const starting = openChat(server as ConnectionInfo, origin).send("Hello");
+  const isPi = ({ words }: RunningProcess) => words[0] === "pi" || words.includes("--no-session");
+  const newPis = () =>
+    processesThatUse(user.root).filter((found) => isPi(found) && !known.includes(found.pid));
+  await expect.poll(newPis).not.toEqual([]);
+  for (const { pid } of newPis()) process.kill(pid, "SIGSTOP");
+  await page.run((app) => app.localAgentGetConnectionInfo()); // the step that started it is over
+
+  desktop.process.kill("SIGKILL");
+  await Promise.all([cutOff, starting]);
+  await expect.poll(running).toEqual([]);
+});

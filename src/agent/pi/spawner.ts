@@ -1,13 +1,16 @@
-/** Starts a Pi process and ends it with its scope. When this process dies, Pi sees its input close and ends too. */
+/** Starts a Pi process and ends it with its scope, or with this process. */
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { Context, Deferred, Effect, Exit, Layer, Mailbox, type Scope } from "effect";
+import { endWithMain } from "../../base/end-with-main.ts";
 import { HarnessStartError } from "./contract.ts";
 import { type PiLaunch, type PiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { type PiRpcTransport, PiTransportError } from "./rpc-client.ts";
 
 const LOAD_LIMIT = "30 seconds";
 const EXIT_LIMIT = "2 seconds";
+/** Pi gets a moment to tidy up. One that is still loading hears nothing, and Claude may be in its group. */
+const AFTER_OUR_DEATH = "kill -TERM $1; sleep 0.7; kill -KILL -$1";
 
 export class PiSpawner extends Context.Tag("kelto/AgentHarness/PiSpawner")<
   PiSpawner,
@@ -47,7 +50,16 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
   const output = yield* Mailbox.make<Uint8Array, PiTransportError>();
 
   const child = yield* Effect.try({
-    try: () => spawn(piBin, args, { cwd, env, stdio: ["pipe", "pipe", "ignore"], detached: true }),
+    try: () => {
+      const pi = spawn(piBin, args, {
+        cwd,
+        env,
+        stdio: ["pipe", "pipe", "ignore"],
+        detached: true,
+      });
+      endWithMain(pi, AFTER_OUR_DEATH);
+      return pi;
+    },
     catch: spawnFailure,
   });
   const failOutput = (cause: Error) =>

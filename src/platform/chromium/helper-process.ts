@@ -4,7 +4,7 @@ import { constants } from "node:os";
 import type { HelperEvents, HelperOptions, HelperProcess, Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { type Handover, PortRelay } from "../port-relay.ts";
-import { endWithMain } from "./end-with-main.ts";
+import { endWithMain } from "../../base/end-with-main.ts";
 
 /** What a shell answers for a program that cannot be started. */
 const NOT_STARTED = 127;

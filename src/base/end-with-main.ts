@@ -3,11 +3,12 @@ import { spawn, type ChildProcess } from "node:child_process";
 
 /**
  * The child itself may be too busy to notice, or be another program. So a shell waits for the end of
- * a pipe that only this process holds open, and kills the child then.
+ * a pipe that only this process holds open, and kills the child then. `ending` is another way to do
+ * that, as a command of the shell in which `$1` is the child's number.
  */
-export function endWithMain(child: ChildProcess): void {
+export function endWithMain(child: ChildProcess, ending = "kill -9 $1"): void {
   if (child.pid === undefined) return;
-  const watcher = spawn("/bin/sh", ["-c", `read -r _; kill -9 ${child.pid}`], {
+  const watcher = spawn("/bin/sh", ["-c", `read -r _; ${ending}`, "sh", String(child.pid)], {
     stdio: ["pipe", "ignore", "ignore"],
     env: {},
     detached: true, // or Ctrl+C in a terminal would end it first
