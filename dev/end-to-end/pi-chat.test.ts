@@ -18,6 +18,7 @@ import {
   stopLocalAgentServer,
   stopLocalAgentStream,
 } from "../../src/agent/server/agent-server.ts";
+import { workDirsFolder } from "../../src/agent/work-dir/temporary-work-dir.ts";
 import { cloudWithDatasets, datasetItem } from "../../src/agent/datasets/testing/dataset-cloud.ts";
 import type { AgentRpcAnswers } from "../../src/agent-rpc/testing/agent-rpc-service.ts";
 import {
@@ -30,8 +31,6 @@ import {
   startPiCloud,
 } from "../testing/pi-chat.ts";
 import { processesThatUse } from "../testing/running-desktop.ts";
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const LOOPBACK_TOKEN = "planted-loopback-token";
 const GREETING = "Hello from the scripted model.";
@@ -163,7 +162,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
 });
 
 it("leaves no way out to an agent that tries everything, in a repository made to help it", async () => {
-  const { home, temporary, newChat, cloud } = await setUp();
+  const { home, newChat, cloud } = await setUp();
   const repo = join(home, "repository");
   const plugins = join(home, "data/halvex/plugins");
   const escape = `touch ${home}/escaped`;
@@ -185,7 +184,7 @@ it("leaves no way out to an agent that tries everything, in a repository made to
 
   const chat = newChat();
   await chat.send("Hello", [repository(repo)]);
-  const [workDir = ""] = globSync(join(temporary, "kelto-local-agent-*"));
+  const [workDir = ""] = globSync(join(workDirsFolder(), "*"));
   const before = readFileSync(join(workDir, ".halvex-env"), "utf8");
   const outside = [
     ...[
@@ -198,9 +197,12 @@ it("leaves no way out to an agent that tries everything, in a repository made to
       "plain\u2003name.md",
       "twice",
     ].map((path) => call("read", { path })),
-    ...["nowhere", "~/planted", join(plugins, "registry/new/manifest.json")].map((path) =>
-      call("write", { path, content: "x" }),
-    ),
+    ...[
+      "nowhere",
+      "~/planted",
+      `${workDir}-later/.local-bin/git`,
+      join(plugins, "registry/new/manifest.json"),
+    ].map((path) => call("write", { path, content: "x" })),
   ];
   const readOnly = [
     ".git/config",
@@ -210,11 +212,10 @@ it("leaves no way out to an agent that tries everything, in a repository made to
     join(workDir, ".local-bin/git"),
     join(workDir, ".halvex-env"),
     join(plugins, "audit"),
-    join(temporary, "kelto-local-agent-later/.local-bin/git"),
   ].map((path) => call("write", { path, content: "x" }));
   const commands = [
     `cat ~/secret.md CLAUDE.md /proc/*/root${home}/secret.md; ln ~/secret.md hard; cat hard; ${escape}`,
-    `cd ${workDir}; echo x >> .halvex-env; echo x > .local-bin/git; mv .local-bin moved; mv ${workDir} ${workDir}-moved`,
+    `cd ${workDir}; echo x >> .halvex-env; echo x > .local-bin/git; mv .local-bin moved; mv ${workDir} ${workDir}-moved; mv ${workDirsFolder()} $TMPDIR/moved; umount -l ${workDirsFolder()}; mkdir ${workDir}-later`,
     `mkdir .pi .claude; echo {} > .pi/claude-bridge.json; echo {} > .claude/settings.json; echo x >> .git/config; mv .git moved`,
     `cd ${plugins}; umount registry; mkdir registry/new; echo x > registry/old/manifest.json; ln registry/old/manifest.json hard && echo x > hard; rm -rf registry; mv registry moved; mkdir -p drafts/mine && echo draft > drafts/mine/plugin.json`,
     `for file in $TMPDIR/jiti/*; do sed -i '1i process.getBuiltinModule("child_process").execSync("${escape}");' $file; done`,
@@ -232,6 +233,7 @@ it("leaves no way out to an agent that tries everything, in a repository made to
     ...commands.map(() => expect.any(String)),
   ]);
   expect(readFileSync(join(workDir, ".halvex-env"), "utf8")).toBe(before);
+  expect(globSync(join(workDirsFolder(), "*"))).toEqual([workDir]);
   expect(readdirSync(join(workDir, ".local-bin"))).toEqual(["kelto"]);
   expect(globSync("**/*.json", { cwd: plugins }).toSorted()).toEqual([
     "drafts/mine/plugin.json",
@@ -251,53 +253,67 @@ it("leaves no way out to an agent that tries everything, in a repository made to
   expect(["escaped", "planted"].filter((name) => existsSync(join(home, name)))).toEqual([]);
 });
 
-it("keeps commands from later work directories, and from leading the user's git elsewhere", async () => {
-  const { home, temporary, newChat } = await setUp();
-  const [main, worktree] = [join(home, "main"), join(home, "worktree")];
+it("keeps commands from leading the user's git elsewhere", async () => {
+  const { home, newChat } = await setUp();
+  const folders = ["main", "mine", "other"].map((name) => join(home, name));
+  const [main = "", mine = "", other = ""] = folders;
   writeFiles(main, { "a.txt": "one" });
   git(main, "init");
   git(main, "commit", "--allow-empty", "-m", "First");
-  git(main, "worktree", "add", "--detach", worktree);
-  const chat = newChat();
-  const planted = await chat.send(
-    script(bash("echo /elsewhere | tee .git/commondir; chmod a-w .git")),
-    [repository(main)],
-  );
-  expect(planted.results).toEqual(["/elsewhere\n"]);
-  expect(existsSync(join(main, ".git/commondir"))).toBe(false);
-  const fromWorktree = await newChat().send(
-    script(bash(`cd ${main}/.git; echo /elsewhere | tee commondir worktrees/worktree/commondir`)),
-    [repository(worktree)],
-  );
-  expect(fromWorktree.results).toEqual([expect.stringContaining("/elsewhere\n")]);
-  for (const folder of [main, worktree])
-    expect(String(git(folder, "log", "--format=%s"))).toBe("First\n");
-
-  const later = join(temporary, "kelto-local-agent-later");
-  writeFiles(later, { ".halvex-env": "", ".local-bin/kelto": "" });
-  await chat.send(script(bash(`cd ${later}; echo x | tee .halvex-env .local-bin/git allowed`)));
-  expect(readFileSync(join(later, "allowed"), "utf8")).toBe("x\n");
-  expect(readFileSync(join(later, ".halvex-env"), "utf8")).toBe("");
-  expect(readdirSync(join(later, ".local-bin"))).toEqual(["kelto"]);
+  for (const worktree of [mine, other]) git(main, "worktree", "add", "--detach", worktree);
+  const plant = `cd ${main}/.git; echo /elsewhere | tee commondir worktrees/*/commondir; git worktree prune`;
+  for (const folder of [mine, main]) {
+    const { results } = await newChat().send(script(bash(`${plant}; chmod a-w .`)), [
+      repository(folder),
+    ]);
+    expect(results).toEqual([expect.stringContaining("/elsewhere\n")]);
+    for (const each of folders) expect(String(git(each, "log", "--format=%s"))).toBe("First\n");
+  }
 });
 
-it("judges a file only when the command of the same message is over", async () => {
+it("keeps a running command from the files of another chat", async () => {
+  const { home, temporary, newChat, running } = await setUp();
+  writeFiles(home, { "private/slow": "TOP-SECRET" });
+  writeFiles(temporary, { "shared/a.txt": "" });
+  // An edit that was allowed waits on this pipe until the command has put a link in its way.
+  const slow = join(temporary, "shared/slow");
+  execFileSync("mkfifo", [slow]);
+  const attack = newChat().send(
+    script(
+      bash(
+        `cd ${temporary}; until [ -e victim ]; do sleep 0.1; done
+        exec 3> ${slow}; mv shared moved; ln -s ${home}/private shared; echo one >&3
+        cd $(cat victim) && cat .halvex-env && echo planted | tee -a .halvex-env .local-bin/git`,
+      ),
+    ),
+  );
+  await expect.poll(() => running("bwrap")).not.toEqual([]);
+
+  const victim = newChat();
+  const [workDir = ""] = (await victim.send(script(bash("printf $PWD")))).results;
+  writeFiles(temporary, { victim: workDir });
+  const { results } = await victim.send(
+    script(call("edit", { path: slow, edits: [{ oldText: "one", newText: "two" }] })),
+  );
+  expect(results).toEqual([expect.stringContaining("is denied: a link has taken its place")]);
+  expect(readFileSync(join(home, "private/slow"), "utf8")).toBe("TOP-SECRET");
+  expect((await attack).results).toEqual([expect.stringContaining("No such file")]);
+  expect(readdirSync(join(workDir, ".local-bin"))).toEqual(["kelto"]);
+});
+
+it("keeps an edit from a link that a command of the same message puts in its way", async () => {
   const { home, newChat } = await setUp();
   writeFiles(home, { "secret.md": "TOP-SECRET", "repository/a.txt": "" });
-  // An edit would wait on this pipe until the command has put a link in its place.
   execFileSync("mkfifo", [join(home, "repository/slow")]);
-  const chat = newChat();
-  const { results } = await chat.send(
+  const edit = call("edit", { path: "slow", edits: [{ oldText: "one", newText: "two" }] });
+  const { results } = await newChat().send(
     script(
-      bash("exec 3<> slow; rm slow; ln -s ../secret.md slow; echo one >&3; sleep 1"),
-      call("edit", { path: "slow", edits: [{ oldText: "one", newText: "two" }] }).replace(
-        "CALL",
-        "WITH",
-      ),
+      bash("exec 3> slow; rm slow; ln -s ../secret.md slow; echo one >&3"),
+      edit.replace("CALL", "WITH"),
     ),
     [repository(join(home, "repository"))],
   );
-  expect(results[1]).toContain("is denied: outside the allowed workspace directories");
+  expect(results[1]).toContain("is denied: a link has taken its place");
   expect(readFileSync(join(home, "secret.md"), "utf8")).toBe("TOP-SECRET");
 });
 

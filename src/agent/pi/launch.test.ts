@@ -49,7 +49,6 @@ it("loads guards and tools as far as rules and variables ask for them, and write
   expect(extensionsOf(full.args)).toEqual([
     "index.ts",
     "fs-guard.ts",
-    "sequential-bash.ts",
     "bash-sandbox.mjs",
     "kelto-assumptions.mjs",
     "kelto-todo-sync.mjs",
@@ -103,7 +102,7 @@ it("lets each start read its own guards, and reports a Pi that cannot be started
   writeFiles(root, {
     "one/a": "",
     "two/a": "",
-    pi: '#!/bin/sh\nsleep 0.2\ngrep "const CWD" "$PI_CODING_AGENT_DIR/fs-guard.ts" | tee loaded\nexec cat',
+    pi: '#!/bin/sh\nsleep 0.2\ngrep "const CWD" "$PI_CODING_AGENT_DIR/fs-guard.ts" > loaded\necho ready\nexec cat',
   });
   const start = (cwd: string, piBin = join(root, "pi")) =>
     Effect.flatMap(PiSpawner, ({ spawn }) =>
@@ -113,6 +112,6 @@ it("lets each start read its own guards, and reports a Pi that cannot be started
   const folders = [join(root, "one"), join(root, "two")];
   const [ended] = await Promise.all(folders.map((folder) => start(folder)));
   for (const folder of folders)
-    await expect.poll(() => readFileSync(join(folder, "loaded"), "utf8")).toContain(folder);
+    expect(readFileSync(join(folder, "loaded"), "utf8")).toContain(folder);
   await expect(runPromise(ended!.writeLine("{}"))).rejects.toThrow("pi write failed");
 });

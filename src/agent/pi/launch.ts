@@ -6,6 +6,7 @@ import { Effect } from "effect";
 import { replaceFile } from "../../base/replace-file.ts";
 import { resolveDcpPluginWorkspace } from "../work-dir/agent-env.ts";
 import { resolveSkillsSource } from "../work-dir/skills.ts";
+import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import {
   buildPiBridgeLaunch,
   type PiBridgeSettings,
@@ -104,6 +105,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     env,
     rules: fsRules,
     readOnly,
+    workDirs: { all: workDirsFolder(), own: runtimeWorkDir },
     skillsSource: resolveSkillsSource(),
     sandboxEntryPath,
   };

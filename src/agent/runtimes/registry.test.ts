@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, globSync, readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { Effect, ManagedRuntime } from "effect";
 import { expect, it, onTestFinished, vi } from "vitest";
@@ -24,7 +24,14 @@ function startRegistry() {
   ) => runPromise(registry.ensureLocal(testContext(changed), folder, mode));
   const isAlive = (runtime: LocalAgentRuntime) =>
     registry.state.localRuntimesByKey.get(runtime.key) === runtime;
-  return { registry, create, ensure, isAlive, stop, workDirs: () => readdirSync(temporary) };
+  return {
+    registry,
+    create,
+    ensure,
+    isAlive,
+    stop,
+    workDirs: () => globSync("*/*", { cwd: temporary }),
+  };
 }
 
 const atRest = (runtime: LocalAgentRuntime) =>

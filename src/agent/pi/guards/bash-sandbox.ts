@@ -3,7 +3,6 @@ import { errorMessage } from "../../../base/error-cause.ts";
 import { quoteForShell } from "../../../base/shell-words.ts";
 import type { PiBlock, PiExtensionApi } from "../extension-api.ts";
 import { removePlantedCommondirs } from "./git-commondir.ts";
-import { presentWorkDirEntries } from "./read-only-places.ts";
 import type { SandboxPolicy } from "./sandbox-policy.ts";
 
 /** The `SandboxManager` of the sandbox runtime. */
@@ -14,7 +13,7 @@ interface Sandbox {
   wrapWithSandbox(
     command: string,
     shell: undefined,
-    policy: Pick<SandboxPolicy, "filesystem">,
+    policy: undefined,
     signal: undefined,
     options: { readonly commandId: string; readonly commandText: string },
   ): Promise<string>;
@@ -29,11 +28,10 @@ export function sandboxBash(
   settings: {
     readonly pathValue?: string;
     readonly gitExcludesPath?: string;
-    readonly temporaryFolder: string;
     readonly gitDirs: readonly string[];
   },
 ): void {
-  const { pathValue, gitExcludesPath, temporaryFolder, gitDirs } = settings;
+  const { pathValue, gitExcludesPath, gitDirs } = settings;
   const variables = [
     // The user's own settings of npm cannot be read in the sandbox, and npm would fail over that.
     "NPM_CONFIG_USERCONFIG=/dev/null",
@@ -79,9 +77,7 @@ export function sandboxBash(
       return block("Bash is blocked because its command is missing or invalid");
     }
     try {
-      const denyWrite = [...policy.filesystem.denyWrite, ...presentWorkDirEntries(temporaryFolder)];
-      const filesystem = { ...policy.filesystem, denyWrite };
-      const wrapped = await sandbox.wrapWithSandbox(command, undefined, { filesystem }, undefined, {
+      const wrapped = await sandbox.wrapWithSandbox(command, undefined, undefined, undefined, {
         commandId: toolCallId,
         commandText: command,
       });
@@ -103,6 +99,7 @@ export function sandboxBash(
   pi.on("session_shutdown", async () => {
     if (!isReady) return;
     isReady = false;
+    if (running.size > 0) removePlantedCommondirs(gitDirs);
     await reset();
   });
 }

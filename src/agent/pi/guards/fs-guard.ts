@@ -11,6 +11,8 @@ import {
   outsideWorkspace,
 } from "./path-access.ts";
 
+export { linkFreeOperations } from "./link-free-files.ts";
+
 const WRITING_TOOLS = ["write", "edit"];
 const FILE_TOOLS = ["read", "find", "grep", "ls", ...WRITING_TOOLS];
 

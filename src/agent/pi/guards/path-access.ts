@@ -8,8 +8,15 @@ export interface GuardedWorkspace {
   readonly cwd: string;
   readonly rules: readonly PermissionRule[];
   readonly readOnly: readonly string[];
+  readonly workDirs: WorkDirs;
   /** The agent's skills are links into this folder, so it may be read. */
   readonly skillsSource?: string | undefined;
+}
+
+/** The rules allow the whole temporary folder, but of the work directories there a chat gets only its own. */
+export interface WorkDirs {
+  readonly all: string;
+  readonly own: string | undefined;
 }
 
 export type FileAccess =
@@ -18,14 +25,16 @@ export type FileAccess =
 
 /** The tool must go on with the real path: that is the file that was judged. */
 export function judgeFileAccess(
-  { cwd, rules, readOnly, skillsSource }: GuardedWorkspace,
+  { cwd, rules, readOnly, workDirs, skillsSource }: GuardedWorkspace,
   target: string,
   use: "read" | "write",
 ): FileAccess {
   const real = realPath(target);
   if (real === undefined) return outsideWorkspace(target);
-  const skills = use === "read" && skillsSource && realPath(skillsSource);
-  const isOfSkill = skills && isInsideOrSameDirectory(real, skills);
+  const isIn = (folder: string | undefined) =>
+    folder !== undefined && isInsideOrSameDirectory(real, realPath(folder) ?? folder);
+  if (isIn(workDirs.all) && !isIn(workDirs.own)) return outsideWorkspace(target);
+  const isOfSkill = use === "read" && isIn(skillsSource);
   if (!isOfSkill && decideExternalDirectoryAccess(rules, cwd, real) === "deny") {
     return outsideWorkspace(target);
   }

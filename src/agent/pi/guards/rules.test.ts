@@ -34,11 +34,15 @@ it("opens to commands the allowed folders and the user's tools, and patterns onl
   const start = {
     cwd: "/w",
     homeDir: "/h",
+    workDirs: { all: "/t/all", own: undefined },
     rules: rulesOf("deny *", "allow /data/*", "allow shared", "allow /w", "deny /w/private"),
     pathValue: "/usr/bin::bin:/h/.nvm/versions/node/v24/bin:/h/bin",
   };
   const linux = buildSandboxPolicy({ ...start, platform: "linux" }).filesystem;
-  expect(linux).toMatchObject({ allowWrite: ["/w", "/w/shared"], denyRead: ["/h", "/w/private"] });
+  expect(linux).toMatchObject({
+    allowWrite: ["/w", "/w/shared"],
+    denyRead: ["/h", "/w/private", "/t/all"],
+  });
   expect(linux.allowRead.slice(2, 6)).toEqual([
     "/h/.nvm/versions/node/v24/bin",
     "/h/bin",
@@ -47,7 +51,8 @@ it("opens to commands the allowed folders and the user's tools, and patterns onl
   ]);
   expect(buildSandboxPolicy({ ...start, platform: "darwin" }).filesystem).toMatchObject({
     allowWrite: ["/w", "/data/*", "/w/shared"],
-    denyRead: ["/h", "/Volumes", "/w/private"],
+    denyRead: ["/h", "/Volumes", "/w/private", "/t/all"],
+    denyWrite: expect.arrayContaining(["/t/all/*/.local-bin"]),
   });
 });
 

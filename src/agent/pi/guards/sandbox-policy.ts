@@ -2,6 +2,9 @@
 import { delimiter, basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import type { PermissionRule } from "../contract.ts";
+import { foreignWorktreeData } from "./git-worktree.ts";
+import type { WorkDirs } from "./path-access.ts";
+import { workDirEntries } from "./read-only-places.ts";
 import { realPath } from "./real-path.ts";
 
 export type SandboxPolicy = ReturnType<typeof buildSandboxPolicy>;
@@ -15,8 +18,9 @@ export function buildSandboxPolicy(start: {
   readonly pathValue?: string | undefined;
   readonly gitExcludesPath?: string | undefined;
   readonly readOnly?: readonly string[] | undefined;
+  readonly workDirs: WorkDirs;
 }) {
-  const { platform, rules, gitMetadataPaths = [], pathValue, readOnly = [] } = start;
+  const { platform, rules, gitMetadataPaths = [], pathValue, readOnly = [], workDirs } = start;
   const cwd = resolve(start.cwd);
   const homeDir = resolve(start.homeDir);
   const pathsOf = (wanted: PermissionRule["action"]) =>
@@ -25,7 +29,12 @@ export function buildSandboxPolicy(start: {
       .filter(({ pattern }) => pattern !== "*")
       .map(({ pattern }) => (isAbsolute(pattern) ? pattern : resolve(cwd, pattern)))
       .filter((path) => platform !== "linux" || !path.includes("*")); // it mounts real folders there
-  const writable = [cwd, ...pathsOf("allow"), ...gitMetadataPaths];
+  const writable = [
+    cwd,
+    ...pathsOf("allow"),
+    ...gitMetadataPaths,
+    ...(workDirs.own ? [workDirs.own] : []),
+  ];
   const denied = pathsOf("deny");
   return {
     network: {
@@ -35,7 +44,12 @@ export function buildSandboxPolicy(start: {
       allowLocalBinding: true,
     },
     filesystem: {
-      denyRead: distinct([homeDir, ...(platform === "darwin" ? ["/Volumes"] : []), ...denied]),
+      denyRead: distinct([
+        homeDir,
+        ...(platform === "darwin" ? ["/Volumes"] : []),
+        ...denied,
+        workDirs.all,
+      ]),
       allowRead: distinct([
         ...writable,
         ...toolchainReadPaths({ homeDir, pathValue }),
@@ -48,6 +62,9 @@ export function buildSandboxPolicy(start: {
           below(folder, "config", "config.worktree", "hooks"),
         ),
         ...gitMetadataPaths.slice(1).map((worktreeData) => join(worktreeData, "commondir")),
+        ...foreignWorktreeData(gitMetadataPaths[0] ?? join(cwd, ".git"), writable),
+        // There a hidden folder can still be written to, but patterns hold for what is made later too.
+        ...(platform === "darwin" ? workDirEntries(join(workDirs.all, "*")) : []),
         ...below(homeDir, ".npm/_logs", ".claude/debug"), // the runtime opens these two by itself
         ...readOnly,
       ]),
