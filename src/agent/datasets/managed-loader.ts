@@ -41,7 +41,8 @@ const MAX_PROJECT_EXPANDED_DATASETS = 10;
 
 export interface ManagedLoad {
   readonly contextItems: readonly unknown[];
-  readonly connection: DuckDBConnection;
+  /** Not needed before the first result is here. */
+  readonly connection: Promise<DuckDBConnection>;
   readonly serverUrl: string;
   readonly apiToken: string;
   readonly orgId: string;
@@ -156,10 +157,12 @@ async function loadManagedDatasetTable(
 
   // DuckDB takes a path for a pattern, and a folder named like "env=prod" for one more column.
   const sql = `CREATE OR REPLACE TABLE ${agentTable(tableName)} AS SELECT * FROM read_parquet(?, hive_partitioning = false)`;
-  await withResultFile(result.presignedUrl, load.workDirContext, (path) =>
-    runDuckDbQuery(load.connection, sql, [path.replace(/[*?[]/g, "[$&]")], { autoLimit: false }),
+  await withResultFile(result.presignedUrl, load.workDirContext, async (path) =>
+    runDuckDbQuery(await load.connection, sql, [path.replace(/[*?[]/g, "[$&]")], {
+      autoLimit: false,
+    }),
   );
-  const { columns } = await getDuckDbTableInfo(load.connection, tableName);
+  const { columns } = await getDuckDbTableInfo(await load.connection, tableName);
   return {
     datasetId,
     datasetName,

@@ -49,11 +49,11 @@ export const agentTable = (name: string) => `${AGENT_CATALOG}.main.${quoteSqlIde
 
 export async function getDuckDbTableInfo(connection: DuckDBConnection, tableName: string) {
   const table = agentTable(tableName);
+  // `information_schema.columns` says the same, but first describes all of DuckDB's own views.
   const columns: unknown = await runDuckDbQuery(
     connection,
-    `SELECT column_name, data_type, is_nullable, column_default FROM information_schema.columns
-     WHERE table_schema = 'main' AND table_name = ? ORDER BY ordinal_position`,
-    [tableName],
+    `SELECT column_name, column_type AS data_type, "null" AS is_nullable, "default" AS column_default
+     FROM (DESCRIBE ${table})`,
   );
   const [counted] = await runDuckDbQuery(connection, `SELECT COUNT(*) as count FROM ${table}`);
   return { columns: columns as DuckDbColumn[], rowCount: Number(counted?.["count"] ?? 0) };
