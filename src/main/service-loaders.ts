@@ -1,10 +1,19 @@
 /** How the larger parts of the application are loaded. Each waits until it is first needed. */
+import { existsSync } from "node:fs";
 import type { Desktop } from "../platform/desktop.ts";
+import type { InstallMarker } from "./services.ts";
 import type { ServiceLoaders } from "./shell-state.ts";
+import { installMarkerFile } from "./updates/install-marker-file.ts";
+
+const NO_INSTALL_MARKER: InstallMarker = {
+  decideLaunch: () => ({ action: "continue" }),
+  consume: async () => {},
+};
 
 export function createServiceLoaders(desktop: Desktop, mainScripts: string): ServiceLoaders {
   return {
     installMarker: async () => {
+      if (!existsSync(installMarkerFile(desktop.app.folders.userData))) return NO_INSTALL_MARKER;
       const { createInstallMarker } = await import("./updates/install-marker.ts");
       return createInstallMarker(desktop.app);
     },

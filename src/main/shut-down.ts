@@ -25,7 +25,7 @@ const QUIT_QUESTION = {
   cancel: 0,
 };
 
-export function handleQuit(shell: ShellState, isLockHolder: boolean): void {
+export function handleQuit(shell: ShellState): void {
   const { desktop, settings } = shell;
   const { app } = desktop;
 
@@ -39,7 +39,6 @@ export function handleQuit(shell: ShellState, isLockHolder: boolean): void {
   });
 
   app.on("quitRequested", (request) => {
-    if (!isLockHolder) return;
     if (!settings.isPackaged) writeHotRestartMarker(app.folders.userData);
     if (shell.isQuitting) return;
     if ((shell.services.agentServer.loaded?.countStreamingTurns() ?? 0) > 0) {

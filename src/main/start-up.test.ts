@@ -33,6 +33,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   desktop[Symbol.dispose]();
+  vi.useRealTimers();
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
 });
@@ -135,6 +136,7 @@ describe("start-up", () => {
   });
 
   it("reads a developer's settings and notices a hot restart, once", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
     desktop = createScriptedDesktop();
     const { userData, application } = desktop.app.folders;
     const marker = join(userData, "dev-hot-restart-marker.json");
@@ -160,9 +162,7 @@ describe("start-up", () => {
     });
     expect(desktop.windows.all[0]).toMatchObject({ isShown: true, hasFocus: false });
     expect(existsSync(marker)).toBe(false);
-    await vi.waitFor(() => {
-      expect([...desktop.recorded.urlSchemes.keys()]).toEqual(["halvex-dev-test"]);
-    });
+    await expect.poll(() => [...desktop.recorded.urlSchemes.keys()]).toEqual(["halvex-dev-test"]);
     desktop.app.quit();
     expect(JSON.parse(readFileSync(marker, "utf8"))).toHaveProperty("exitedAtMs");
   });
@@ -180,6 +180,21 @@ describe("a second launch", () => {
     desktop.app.raise("secondLaunch", { args: ["--flag", link] });
     await settle();
     expect(window.page.url).toBe("https://auth.kelto.example/chat/a-1");
+  });
+
+  it("is heard also while the shell still loads", async () => {
+    await start({
+      installMarker: async () => {
+        vi.spyOn(desktop.app, "claimSingleInstance").mockImplementation(() => {
+          queueMicrotask(() => desktop.app.raise("secondLaunch", { args: [link] }));
+          return true;
+        });
+        return installMarker({ action: "continue" })();
+      },
+    });
+    expect(desktop.windows.all.map(({ page }) => page.url)).toEqual([
+      "https://app.kelto.example/chat/a-1",
+    ]);
   });
 
   it("makes the window again when a cancelled quit has left none", async () => {

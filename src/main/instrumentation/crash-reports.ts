@@ -32,13 +32,13 @@ const UNREPORTED_LINES = [
   "ResizeObserver loop completed with undelivered notifications",
 ];
 
-let sentry: typeof import("@sentry/node") | undefined;
+let sentry: typeof import("../../contract/crash-report-client.ts") | undefined;
 let reportedUser: ReportedUser | undefined;
 
 /** Wraps the console that it finds, so whatever else takes the console over comes first. */
 export async function startCrashReports(): Promise<void> {
   if (!buildSettings.isPackaged || crashReportDsn === "") return;
-  const Sentry = await import("@sentry/node");
+  const Sentry = await import("../../contract/crash-report-client.ts");
   const client = Sentry.init({
     dsn: crashReportDsn,
     release: buildSettings.version,

@@ -5,7 +5,6 @@
  */
 import { readFileSync, rmSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
 import { Either, Schema } from "effect";
 import {
   DesktopUpdateInstallPlanSchema,
@@ -15,6 +14,7 @@ import {
 import { replaceFileSync } from "../../base/replace-file.ts";
 import type { App } from "../../platform/desktop.ts";
 import type { InstallMarker, LaunchGuardDecision } from "../services.ts";
+import { installMarkerFile } from "./install-marker-file.ts";
 import {
   recordUpdatePhase,
   type UpdatePhasePayload,
@@ -88,7 +88,7 @@ export function readUpdateInstallMarkerSync(
 ): DesktopUpdateInstallMarker | null {
   let text: string;
   try {
-    text = readFileSync(markerFile(userDataPath), "utf8");
+    text = readFileSync(installMarkerFile(userDataPath), "utf8");
   } catch {
     return null;
   }
@@ -107,7 +107,7 @@ export async function consumeUpdateInstallMarker({
   currentVersion,
   now,
 }: Installation & { readonly now: number }): Promise<UpdatePhasePayload | null> {
-  const file = markerFile(userDataPath);
+  const file = installMarkerFile(userDataPath);
   const forget = () => void rm(file, { force: true }).catch(() => {});
   const text = await readFile(file, "utf8").catch(() => null);
   if (text === null) return null;
@@ -152,7 +152,7 @@ export function persistUpdateInstallMarker(
     expectationPresented: true,
   };
   try {
-    replaceFileSync(markerFile(userDataPath), `${JSON.stringify(marker)}\n`);
+    replaceFileSync(installMarkerFile(userDataPath), `${JSON.stringify(marker)}\n`);
   } catch (error) {
     console.warn("[updater] failed to persist install marker", error);
   }
@@ -160,12 +160,10 @@ export function persistUpdateInstallMarker(
 
 export function clearUpdateInstallMarker(userDataPath: string): void {
   try {
-    rmSync(markerFile(userDataPath), { force: true });
+    rmSync(installMarkerFile(userDataPath), { force: true });
   } catch {
     // The next launch recovers when the installer's time has passed.
   }
 }
-
-const markerFile = (userDataPath: string) => join(userDataPath, "desktop-update-install.json");
 
 const decodeMarker = Schema.decodeUnknownEither(Schema.parseJson(DesktopUpdateInstallMarker));

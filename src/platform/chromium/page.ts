@@ -3,7 +3,6 @@ import type { Page, PageEvents, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
-import { guardFrames } from "./frame-guards.ts";
 import type { FrameNotice, MenuPlace } from "./frame-notice.ts";
 import type { Navigation } from "./navigation.ts";
 import { netErrorNumber } from "./net-errors.ts";
@@ -60,7 +59,8 @@ export function createPage(
   opening.then(({ closed }) => closed).then(close, close); // a window that never came is closed too
 
   const opened = async () => {
-    const window = await opening;
+    // The guards bring the library of schemas, for which the start of the browser need not wait.
+    const [window, { guardFrames }] = await Promise.all([opening, import("./frame-guards.ts")]);
     const { devTools, targetId } = window;
     devTools.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId !== undefined || frame.urlFragment === window.emptyPageMark) return;

@@ -1,0 +1,14 @@
+/** What we use of the crash reports' client. Loaded through this list, a bundle holds no more of it than that. */
+export {
+  addBreadcrumb,
+  captureException,
+  captureMessage,
+  consoleLoggingIntegration,
+  flush,
+  getClient,
+  getGlobalScope,
+  getOtlpTracesEndpoint,
+  init,
+  onUnhandledRejectionIntegration,
+  openTelemetryIntegration,
+} from "@sentry/node";
