@@ -1,7 +1,7 @@
 /** Pi under the bundled application, whose guards and tools are bundles of their own. */
 import { expect, it, onTestFinished } from "vitest";
 import type { ConnectionInfo } from "../../src/agent/records.ts";
-import { agentRpcRoute } from "../product/agent-rpc.ts";
+import { loadAgentRpcRoute } from "../product/agent-rpc.ts";
 import { scriptedModelRoute } from "../product/scripted-model.ts";
 import { bash, call, makePiHome, openChat } from "../testing/pi-chat.ts";
 import {
@@ -14,7 +14,7 @@ import {
 import { startTestProduct } from "../testing/test-product.ts";
 
 const { page, origin, env, devEntryPort } = await startTestProduct(
-  agentRpcRoute(),
+  await loadAgentRpcRoute(),
   scriptedModelRoute(),
 );
 const script = await buildForTests({ devEntryPort });

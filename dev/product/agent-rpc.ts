@@ -6,12 +6,13 @@ export function agentRpcRoute(saveInCloud?: SaveAgent): Route {
   let loading: Promise<Route> | undefined;
   return async (request, response) => {
     if (request.url !== "/api/agent/rpc") return false;
-    loading ??= loadRoute(saveInCloud);
+    loading ??= loadAgentRpcRoute(saveInCloud);
     return (await loading)(request, response);
   };
 }
 
-async function loadRoute(saveInCloud: SaveAgent | undefined): Promise<Route> {
+/** For tests: on a busy machine, a first call that had to load them would outlast its caller's time limit. */
+export async function loadAgentRpcRoute(saveInCloud?: SaveAgent): Promise<Route> {
   const [{ makeAgentRpcRoute }, { agentRpcAnswers }] = await Promise.all([
     import("../../src/agent-rpc/testing/agent-rpc-service.ts"),
     import("./agent-rpc-answers.ts"),
