@@ -53,8 +53,11 @@ export interface BrowserWindow {
   onCrash(listener: (reason: string, exitCode: number) => void): void;
 }
 
-/** So long an earlier browser may take to release the profile. */
-const PROFILE_RELEASE_MS = 5_000;
+/**
+ * So often a start is tried while an earlier browser may hold the profile. That takes some seconds,
+ * and longer on a slow machine, where the earlier one needs longer too.
+ */
+const MOST_STARTS = 25;
 const CLOSE_MS = 2_000;
 /** Of that time, so much goes to the pages. */
 const PAGES_CLOSE_MS = 1_000;
@@ -219,7 +222,7 @@ function startRun(settings: {
     await settings.previous;
     const args = ["--remote-debugging-pipe", ...flags, `--app=${startPage}`];
     const executables = possibleBrowsers();
-    const startedAt = Date.now();
+    let starts = 0;
     let proven: string | undefined;
     for (;;) {
       const [executable] = executables;
@@ -253,7 +256,7 @@ function startRun(settings: {
           continue;
         }
         proven = executable;
-        if (Date.now() - startedAt > PROFILE_RELEASE_MS) {
+        if (++starts === MOST_STARTS) {
           throw new Error(`The browser ${executable} does not start`, { cause });
         }
         await delay(100);

@@ -81,7 +81,7 @@ export function watchDepartures(
     if (!canBeShown(url)) throw new Error(`ERR_UNKNOWN_URL_SCHEME: ${address}`);
     if (!makesRequest(url)) await ready; // a request waits by itself, which saves time at the start
     ownUrl = url;
-    const isThere = nextDocument(devTools);
+    const isThere = nextDocument(devTools, emptyPageMark);
     const { errorText, loaderId } = await devTools.send("Page.navigate", { url });
     if (errorText) throw new Error(`${errorText.replace("net::", "")}: ${address}`);
     const isNewDocument = loaderId !== undefined; // or only another part of the present one
@@ -102,13 +102,13 @@ export function watchDepartures(
   };
 }
 
-/** Also completes when the page's process dies. */
-function nextDocument(devTools: DevToolsSession): Promise<void> {
+/** Also completes when the page's process dies. A new window's empty page may still be on its way. */
+function nextDocument(devTools: DevToolsSession, emptyPageMark: string): Promise<void> {
   return new Promise((resolve) => {
     let isNew = false;
     const stops = [
       devTools.on("Page.frameNavigated", ({ frame }) => {
-        isNew ||= frame.parentId === undefined;
+        isNew ||= frame.parentId === undefined && frame.urlFragment !== emptyPageMark;
       }),
       devTools.on("Page.domContentEventFired", () => isNew && stop()),
       devTools.on("Inspector.targetCrashed", () => stop()),

@@ -41,8 +41,10 @@ interface Context {
 export const BRIDGE_WORLD = "bridge";
 /** Larger bytes take the quick road, smaller ones travel within the letter. */
 const LARGE_BYTES = 16 * 1024;
-/** A longer text travels as bytes, and without the quick road bytes go in parts of this size. */
-const PART_SIZE = 4 * 2 ** 20;
+/** A longer text travels as bytes. */
+const LONGEST_TEXT = 4 * 2 ** 20;
+/** Without the quick road bytes go in parts. The browser takes twice as long for parts of a megabyte. */
+const PART_BYTES = 96 * 1024;
 const { pack, unpack } = makeValuePacker();
 
 /** Answers when every later document of the page will have its bridge. */
@@ -85,7 +87,7 @@ export async function openPageLink(
   };
   const sendTo = (to: Context, head: LetterHead, values: readonly unknown[]) => {
     const { text, bytes } = pack(values);
-    const isLong = text.length > PART_SIZE;
+    const isLong = text.length > LONGEST_TEXT;
     const pieces = (isLong ? [...bytes, new TextEncoder().encode(text)] : bytes).map(
       (piece): SentBytes =>
         piece.length > LARGE_BYTES
@@ -129,8 +131,8 @@ export async function openPageLink(
     const bytes = largeValues.withdraw(String(url));
     if (!context || !bytes) return;
     const whole = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
-    for (let at = 0; at < whole.length; at += PART_SIZE) {
-      const texts = [String(url), whole.toString("base64", at, at + PART_SIZE)];
+    for (let at = 0; at < whole.length; at += PART_BYTES) {
+      const texts = [String(url), whole.toString("base64", at, at + PART_BYTES)];
       tell(context, "(url, base64) => receivePart(url, base64)", texts);
     }
   });
