@@ -23,12 +23,11 @@ import {
 } from "../../dev/testing/running-desktop.ts";
 import { startTestProduct } from "../../dev/testing/test-product.ts";
 import { startIntake } from "./testing/intake.ts";
+import { readWindowState } from "./window/window-state.ts";
 
 const product = await startTestProduct(signInRoute());
 const { page, devEntryPort } = product;
 const script = await buildForTests({ devEntryPort });
-
-const POLL = { timeout: 30_000, interval: 20 }; // a busy machine starts a browser slowly
 
 let home: string;
 beforeEach(() => {
@@ -41,7 +40,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   killProcessesThatUse(home, dirname(script));
-  await expect.poll(processes, POLL).toEqual([]);
+  await expect.poll(processes).toEqual([]);
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
 
@@ -57,58 +56,65 @@ const launch = (
 /** Ends the browser, which is what the application sees when a person closes the window. */
 const closeWindow = ({ process: { pid } }: ReturnType<typeof launch>) => {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8");
-  for (const child of children.split(" ").filter(Boolean)) process.kill(Number(child));
+  const browser = processes().find(
+    (found) =>
+      children.split(" ").includes(String(found.pid)) &&
+      found.words.join(" ").includes("--remote-debugging-pipe"),
+  );
+  process.kill(browser!.pid);
 };
 const processes = () => processesThatUse(home, dirname(script));
 const opened = () => readFileSync(join(home, "opened"), "utf8").split("\n").filter(Boolean);
-const userData = () => dirname(globSync(join(home, ".config/*/window-state.json"))[0]!);
+const userData = () => globSync(join(home, ".config/Kelto*"))[0]!;
 const navigationLog = () => readFileSync(join(userData(), "desktop-navigation.log"), "utf8");
-const mainLog = () => readFileSync(globSync(join(home, ".config/*/logs/main.log"))[0]!, "utf8");
+const mainLog = () => readFileSync(join(userData(), "logs/main.log"), "utf8");
+const rememberedSize = () => {
+  const { bounds } = readWindowState(join(userData(), "window-state.json"));
+  return [bounds?.width, bounds?.height];
+};
 const shownPath = () => page.run(() => location.pathname);
 /** The paths of all documents so far. A task for a page that is just leaving would be lost. */
 const shownPaths = () =>
   [...navigationLog().matchAll(/"did-navigate",.*?"pathname":"([^"]*)"/g)].map(([, path]) => path);
 
-describe.runIf(process.platform === "linux")("the application", { timeout: 90_000 }, () => {
+describe.runIf(process.platform === "linux")("the application", () => {
   it("starts on the page and with the size that it was left with, and ends whole", async () => {
     const first = launch();
     const sizeOf = () => [outerWidth, outerHeight];
-    const size = await page.run(sizeOf);
-    await page.run(() => {
-      window.resizeTo(1200, 850);
-      setTimeout(() => location.assign("/reports"), 500);
-    });
-    await expect.poll(shownPaths, POLL).toEqual(["/", "/reports"]);
-    const newSize = await page.run(sizeOf);
-    expect(newSize).not.toEqual(size);
+    const newSize = [1024, 768]; // the smallest: a page cannot ask for more than the headless screen has
+    expect(await page.run(sizeOf)).not.toEqual(newSize);
+    await page.run((_desktop, [width, height]) => window.resizeTo(width!, height!), newSize);
+    await expect.poll(rememberedSize).toEqual(newSize);
+    await page.leave(() => location.assign("/reports"));
+    await expect.poll(shownPaths).toEqual(["/", "/reports"]);
     closeWindow(first);
     expect(await first.exited).toBe(0);
-    await expect.poll(processes, POLL).toEqual([]);
+    await expect.poll(processes).toEqual([]);
 
     launch();
     expect(await shownPath()).toBe("/reports");
-    expect(await page.run(sizeOf)).toEqual(newSize);
+    await expect.poll(() => page.run(sizeOf)).toEqual(newSize);
   });
 
   it("signs a person in through their own browser, and follows links", async () => {
     launch();
     const callback = await page.run((desktop) => desktop.defaultCallbackUrl);
     const isShown = () => document.querySelector("#sign-in") !== null;
-    await expect.poll(() => page.run(isShown), POLL).toBe(true);
+    await expect.poll(() => page.run(isShown)).toBe(true);
     await page.run(() => document.querySelector<HTMLElement>("#sign-in")!.click());
-    await expect.poll(opened, POLL).toHaveLength(1);
+    await expect.poll(opened).toHaveLength(1);
     const signInPage = await (await fetch(opened()[0]!)).text();
     const link = /href="(halvex[^"]*)"/.exec(signInPage)![1]!.replaceAll("&amp;", "&");
 
     expect(await launch([link]).exited).toBe(0);
-    await expect.poll(shownPaths, POLL).toEqual(["/", "/"]);
+    await expect.poll(shownPaths).toEqual(["/", "/"]);
     const person = () => document.querySelector("#person")?.textContent;
-    await expect.poll(() => page.run(person), POLL).toContain("Signed in as Ada");
+    await expect.poll(() => page.run(person)).toContain("Signed in as Ada");
 
     await launch([`${callback}?version=1&ticket=s3cret`]).exited;
-    await expect.poll(navigationLog, POLL).toMatch(/did-navigate.*desktop_recovery/);
+    await expect.poll(navigationLog).toMatch(/did-navigate.*desktop_recovery/);
     await launch([callback.replace("auth-callback", "chat/a-1?token=s3cret")]).exited;
-    await expect.poll(shownPaths, POLL).toEqual(["/", "/", "/desktop-auth", "/chat/a-1"]);
+    await expect.poll(shownPaths).toEqual(["/", "/", "/desktop-auth", "/chat/a-1"]);
     const ticket = new URL(link).searchParams.get("ticket")!;
     expect(mainLog() + navigationLog()).not.toMatch(new RegExp(`${ticket}|s3cret`));
   });
@@ -139,17 +145,17 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     );
     const application = launch([], {}, program);
     await shownPath();
+    // The agent server comes after the window.
+    await expect.poll(application.log).toContain("[startup] Kelto is running");
     closeWindow(application);
-    await expect.poll(shownPaths, POLL).toEqual(["/", "/"]);
+    await expect.poll(shownPaths).toEqual(["/", "/"]);
     expect(await shownPath()).toBe("/");
     expect(application.log()).not.toContain("answer saved");
     closeWindow(application);
     expect(await application.exited).toBe(0);
-    expect(application.log().match(/Quit Kelto\?|answer saved/g)).toEqual([
-      "Quit Kelto?",
-      "Quit Kelto?",
-      "answer saved",
-    ]);
+    await expect
+      .poll(() => application.log().match(/Quit Kelto\?|answer saved/g))
+      .toEqual(["Quit Kelto?", "Quit Kelto?", "answer saved"]);
   });
 
   it("lets pages use what the desktop allows, and nothing else", async () => {
@@ -188,34 +194,34 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
 
   it("opens outside what is no page of the product, once, and never a second window", async () => {
     launch();
-    const shown = await page.run(async () => {
-      const pause = () => new Promise((resolve) => setTimeout(resolve, 300));
-      const follow = async (href: string, target = "") => {
-        const link = Object.assign(document.createElement("a"), { href, target });
-        document.body.append(link);
-        link.click();
-        await pause();
-      };
-      await follow("https://elsewhere.test/blank", "_blank");
-      await follow("https://elsewhere.test/same");
-      await follow("mailto:hello@kelto.example");
-      await follow("zoommtg://kelto.example/join");
-      await follow("file:///etc/passwd");
-      location.assign("https://elsewhere.test/script");
-      await pause();
-      return [location.pathname, window.open("https://elsewhere.test/window")];
-    });
-    expect(shown).toEqual(["/", null]);
-    await expect
-      .poll(() => opened().toSorted(), POLL)
-      .toEqual([
-        "https://elsewhere.test/blank",
-        "https://elsewhere.test/same",
-        "https://elsewhere.test/script",
-        "https://elsewhere.test/window",
-        "mailto:hello@kelto.example",
-      ]);
-    expect(mainLog()).toContain("[security] blocked main-frame navigation");
+    const follow = (href: string, target = "") =>
+      page.run(
+        (_desktop, attributes) => {
+          const link = Object.assign(document.createElement("a"), attributes);
+          document.body.appendChild(link).click();
+        },
+        { href, target },
+      );
+    await follow("file:///etc/passwd");
+    await follow("zoommtg://kelto.example/join");
+    await expect.poll(mainLog).toContain("[security] blocked main-frame navigation");
+
+    const ways: Record<string, (url: string) => Promise<unknown>> = {
+      "https://elsewhere.test/blank": (url) => follow(url, "_blank"),
+      "https://elsewhere.test/same": follow,
+      "mailto:hello@kelto.example": follow,
+      "https://elsewhere.test/script": (url) =>
+        page.run((_desktop, to) => location.assign(to), url),
+      "https://elsewhere.test/window": async (url) =>
+        expect(await page.run((_desktop, to) => window.open(to), url)).toBeNull(),
+    };
+    for (const [url, go] of Object.entries(ways)) {
+      await go(url);
+      // One by one: a navigation takes the place of one that is still under way.
+      await expect.poll(opened).toContain(url);
+    }
+    expect(await shownPath()).toBe("/");
+    expect(opened()).toEqual(Object.keys(ways));
   });
 
   it("tells crash reports and analytics no secret, and does not wait for them", async () => {
@@ -233,10 +239,10 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     const link = "halvex://auth-callback?version=1&action=sign-in&ticket=s3cret";
     const { log } = launch([link], {}, packaged);
     // The product's site does not exist, so the sign-in breaks off half-way.
-    await expect.poll(log, POLL).toContain("[nav] did-fail-load");
+    await expect.poll(log).toContain("[nav] did-fail-load");
     await launch([link.replace("version=1", "version=2")], {}, packaged).exited;
     const expected = ["desktop_auth_callback_consumed", "deep-link-callback-validation-failed"];
-    await expect.poll(() => expected.every((name) => received().includes(name)), POLL).toBe(true);
+    await expect.poll(() => expected.every((name) => received().includes(name))).toBe(true);
     expect(received() + log() + mainLog() + navigationLog()).not.toContain("s3cret");
   });
 
@@ -246,6 +252,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     first.process.kill("SIGINT");
     expect(await first.exited).toBe(130);
     expect(existsSync(join(userData(), "dev-hot-restart-marker.json"))).toBe(true);
+    await expect.poll(processes).toEqual([]); // or its page could take the next task
 
     for (const file of globSync(join(userData(), "*.json"))) writeFileSync(file, '{"bounds":[');
     launch();
@@ -256,7 +263,7 @@ describe.runIf(process.platform === "linux")("the application", { timeout: 90_00
     const notFolder = join(home, "opened");
     const { log } = launch([], { XDG_CONFIG_HOME: notFolder, TMPDIR: home });
     expect(await shownPath()).toBe("/");
-    expect(log()).toContain("What the application remembers goes to a temporary folder");
+    await expect.poll(log).toContain("What the application remembers goes to a temporary folder");
   });
 
   it("ends with the reason in its log when it cannot start", async () => {

@@ -21,6 +21,8 @@ async function runBrokenHelper(env: Record<string, string>, work = WARN_AND_DIE)
     globalThis.KELTO_BUILD_SETTINGS = ${JSON.stringify({ crashReportDsn })};
     const { startCrashReporting } = await import(${JSON.stringify(new URL("./crash-reporting.ts", import.meta.url))});
     await startCrashReporting();
+    const client = (await import("@sentry/node")).getClient();
+    if (client) client.getOptions().shutdownTimeout = 50_000; // a busy machine sends slowly
     ${work}`;
   const helper = spawn(process.execPath, ["--input-type=module", "--eval", program], { env });
   expect(await once(helper, "exit")).toEqual([1, null]);

@@ -39,8 +39,7 @@ const connect = (starter: () => HelperProcess = start) =>
     Effect.flatMap((protocol) => Effect.provide(RpcClient.make(TestCalls), protocol)),
   );
 
-const until = (isTrue: () => boolean) =>
-  Effect.promise(() => expect.poll(isTrue, { timeout: 10_000 }).toBe(true));
+const until = (isTrue: () => boolean) => Effect.promise(() => expect.poll(isTrue).toBe(true));
 
 describe("the connection to a helper process", () => {
   it.scoped("carries many calls at once, and one that breaks disturbs no other", () =>

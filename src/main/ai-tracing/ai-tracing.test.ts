@@ -157,7 +157,7 @@ describe("the export", () => {
     await using intake = await startIntake();
     configureAiTelemetry({ ...exportTo(intake.origin), ndjsonPath: "turns.ndjson" });
     await runWithTraceparent(TRACEPARENT, askModel);
-    await forceFlushAiTelemetry();
+    await forceFlushAiTelemetry(50_000);
     const [request, ...others] = intake.requests;
     expect(others).toEqual([]);
     expect(request).toMatchObject({ path: "/traces/", headers: { "x-sentry-auth": "key" } });

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { startIntake, type Intake } from "../testing/intake.ts";
@@ -8,8 +9,12 @@ let folder: string;
 beforeEach(() => {
   folder = temporaryFolder();
   vi.spyOn(console, "warn").mockReturnValue();
+  vi.spyOn(globalThis, "fetch");
 });
-afterEach(() => {
+afterEach(async () => {
+  // Nobody waits for most events, and the warning of a late one would land in the next test.
+  await Promise.allSettled(vi.mocked(fetch).mock.results.map(({ value }) => value));
+  await setImmediate();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
@@ -28,14 +33,14 @@ it("reports the first start of an installation once, and every start under the s
   await using intake = await startIntake(500);
   const settings = { analyticsCaptureUrl: captureUrl(intake) };
   const first = await (await launch(settings)).initDesktopAnalytics(start());
-  await vi.waitFor(() => expect(intake.requests).toHaveLength(2));
+  await expect.poll(() => intake.requests).toHaveLength(2);
   const second = await launch(settings);
   expect(await second.initDesktopAnalytics(start())).toEqual(first);
   await second.captureDesktopEvent("clicked", { on: "it" });
 
   const properties = { app_version: "1.2.3", platform: "linux" };
   const common = { api_key: "phc_key", distinct_id: first.distinctId };
-  await vi.waitFor(() => expect(intake.requests).toHaveLength(4));
+  await expect.poll(() => intake.requests).toHaveLength(4);
   expect(eventsAt(intake)).toEqual(
     expect.arrayContaining([
       { ...common, event: "desktop_first_launch", properties },
@@ -76,10 +81,12 @@ it("works with an identity for this run where none can be kept, and only warns",
   expect(eventsAt(intake)).toMatchObject([
     { event: "desktop_get_started_clicked", distinct_id: distinctId, properties: {} },
   ]);
-  expect(console.warn).toHaveBeenCalledExactlyOnceWith(
-    "[desktop-analytics] failed to persist fallback analytics state",
-    expect.any(Error),
-  );
+  await expect
+    .poll(() => console.warn)
+    .toHaveBeenCalledExactlyOnceWith(
+      "[desktop-analytics] failed to persist fallback analytics state",
+      expect.any(Error),
+    );
 });
 
 it("tells the page when a click could not be sent", async () => {
@@ -108,7 +115,7 @@ it.each([
   ["no link", undefined],
 ])("reports of the link %s no more than %o", async (link, reported) => {
   const { captureAuthCallbackConsumed } = await launch({ version: "1.2.3-beta.4+build" });
-  const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
+  const fetch = vi.mocked(globalThis.fetch).mockResolvedValue(new Response());
   captureAuthCallbackConsumed(link);
   const sent = fetch.mock.calls.map(
     ([, request]) => JSON.parse(request?.body as string).properties,
@@ -124,7 +131,7 @@ it.each([
 
 it("leaves out a version that has no number", async () => {
   const { captureAuthCallbackConsumed } = await launch({ version: "dev" });
-  const fetch = vi.spyOn(globalThis, "fetch").mockResolvedValue(new Response());
+  const fetch = vi.mocked(globalThis.fetch).mockResolvedValue(new Response());
   captureAuthCallbackConsumed("halvex://auth-callback?action=sign-out");
   expect(fetch.mock.calls[0]?.[1]?.body).not.toContain("desktop_version");
 });

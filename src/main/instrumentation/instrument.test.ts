@@ -44,7 +44,12 @@ async function runMainProcess(
   return { stdout, stderr, code, log: existsSync(logFile) ? readFileSync(logFile, "utf8") : "" };
 }
 
-/** The parts of all envelopes, by type. A log record's attributes are reduced to their values. */
+const textOf = (event: any): string => event.exception.values[0].value;
+
+/**
+ * The parts of all envelopes, by type. A log record's attributes are reduced to their values. Events
+ * travel side by side, so they are sorted by their texts.
+ */
 function reportedTo(intake: Intake) {
   const items = intake.requests.flatMap(({ body }) => {
     const lines = body
@@ -56,7 +61,9 @@ function reportedTo(intake: Intake) {
   });
   const logs = items.flatMap(([type, item]) => (type === "log" ? item.items : []));
   return {
-    events: items.flatMap(([type, item]) => (type === "event" ? [item] : [])),
+    events: items
+      .flatMap(([type, item]) => (type === "event" ? [item] : []))
+      .toSorted((a, b) => textOf(a).localeCompare(textOf(b))),
     logs: logs.map(({ body, attributes }) => ({
       body,
       ...Object.fromEntries(
@@ -78,7 +85,7 @@ describe("a packaged build", () => {
       Promise.reject(new Error("lost https://a.test/in?ticket=" + ticket + " of /Users/ada/plan.csv"));
       await new Promise(setImmediate);
       reports.reportMessage("validation failed", { host: "auth-callback" });
-      await reports.flushCrashReports(10_000);`,
+      await reports.flushCrashReports(50_000);`,
       { isPackaged: true, dsn: intake.crashReportDsn },
     );
     expect(code).toBe(0);
@@ -95,7 +102,7 @@ describe("a packaged build", () => {
     expect(log).toMatch(/\[sentry-transport\] sent [0-9a-f]{32} status=200\n/);
 
     const { events, logs } = reportedTo(intake);
-    expect(events.map((event) => event.exception.values[0].value)).toEqual([
+    expect(events.map(textOf)).toEqual([
       expect.stringMatching(/^lost https:\/\/a\.test\/in of \[local-path:[0-9a-f]{16}\]$/),
       "validation failed",
     ]);
@@ -112,12 +119,14 @@ describe("a packaged build", () => {
         data: { content: expect.stringMatching(/^\[REDACTED:/), host: "app" },
       }),
     );
-    expect(logs[0]).toMatchObject({
-      body: "[desktop-log-canary] main-startup",
-      process: "main",
-      "canary.name": "desktop-log-canary",
-      "canary.kind": "main-startup",
-    });
+    expect(logs).toContainEqual(
+      expect.objectContaining({
+        body: "[desktop-log-canary] main-startup",
+        process: "main",
+        "canary.name": "desktop-log-canary",
+        "canary.kind": "main-startup",
+      }),
+    );
     expect(logs).toContainEqual(
       expect.objectContaining({
         body: expect.stringMatching(/^query failed \[sql:[0-9a-f]{16}\]$/),
@@ -151,7 +160,7 @@ describe("a development build", () => {
     const { code, log } = await runMainProcess(
       `await Promise.resolve().then(() => { Promise.reject(new Error("nobody waits")); });
       reports.reportException(new Error("unheard"));
-      await reports.flushCrashReports(10_000);
+      await reports.flushCrashReports(50_000);
       setImmediate(() => { throw new Error("the end"); });`,
       { isPackaged: false, dsn: intake.crashReportDsn },
     );

@@ -46,7 +46,7 @@ describe("a host approval", () => {
       approved: true,
     });
     const next = ask("upsertDcpLocalSecret", { ...secret, label: "New" });
-    await vi.waitFor(() => expect(authorizeDcpSecretHostApproval).toHaveBeenCalled());
+    await expect.poll(() => authorizeDcpSecretHostApproval).toHaveBeenCalled();
     expect(await ask("listDcpLocalSecrets")).toMatchObject([{ label: "Old" }]);
     cloud.reject(new Error("No administrator"));
     await expect(approval).rejects.toThrow("No administrator");
@@ -69,13 +69,15 @@ it("stores and logs a grant and its revocation, but none with an empty value", a
   await ask("revokeDcpPluginPermission", ...Object.values(key), actor);
   expect(await ask("listDcpPluginPermissions")).toMatchObject([{ ...key, granted: false }]);
   expect(await ask("listDcpPluginPermissions", "shop", "2")).toEqual([]);
-  expect(new Set(await loggedEvents())).toEqual(
-    new Set(
-      ["permission_granted", "permission_denied"].map((eventType) => ({
-        eventType,
-        ...key,
-        ...actor,
-      })),
-    ),
-  );
+  await expect
+    .poll(async () => new Set(await loggedEvents()))
+    .toEqual(
+      new Set(
+        ["permission_granted", "permission_denied"].map((eventType) => ({
+          eventType,
+          ...key,
+          ...actor,
+        })),
+      ),
+    );
 });

@@ -21,7 +21,8 @@ export interface ReceivedRequest {
 export async function startIntake(status = 200): Promise<Intake> {
   const requests: ReceivedRequest[] = [];
   const server = createServer(async (request, response) => {
-    const sent = await buffer(request);
+    const sent = await buffer(request).catch(() => undefined);
+    if (sent === undefined) return; // its sender has ended half-way
     const body = request.headers["content-encoding"] === "gzip" ? gunzipSync(sent) : sent;
     const { method, url: path, headers } = request;
     requests.push({ method, path, headers, body: body.toString() });

@@ -106,12 +106,12 @@ it("answers what was chosen in a window of this layer, or nothing when it was cl
 
 it("opens no window in a browser that ends because its last question was answered", async () => {
   const alone = await openTestWindows();
+  const ending = await alone.browser.start();
   const html = "<script>answer('stay')</script>";
   const question = await openOwnWindow(alone.browser, {
     html,
     bounds: { width: 300, height: 200 },
   });
-  const ending = await alone.browser.start();
   await question.answer;
   const window = alone.open();
   expect(await alone.browser.start()).not.toBe(ending);

@@ -14,11 +14,9 @@ beforeEach(() => {
 });
 afterEach(async () => {
   for (const application of running.splice(0)) application.kill("SIGKILL");
-  await expect.poll(processesOfTest, POLL).toEqual([]);
-  rmSync(home, { recursive: true, force: true });
+  await expect.poll(processesOfTest).toEqual([]);
+  rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
-
-const POLL = { timeout: 60_000, interval: 20 }; // a busy machine starts a browser slowly
 
 /** Starts an application; `body` finds the `desktop`, its `app`, and functions `tell` and `openWindow`. */
 function start(body: string, ...args: readonly string[]) {
@@ -58,7 +56,7 @@ function start(body: string, ...args: readonly string[]) {
   return { application, heard, exited, until: (message: string) => until(heard, message) };
 }
 const until = (heard: readonly string[], message: string) =>
-  expect.poll(() => heard, POLL).toContain(message);
+  expect.poll(() => heard).toContain(message);
 
 /** All that were started with the test's home, browsers and helpers included. */
 const processesOfTest = () => processesThatUse(home);
@@ -69,7 +67,7 @@ const HELPER = `
   const helper = desktop.startHelper({ script, serviceName: "Test", env: { HOME: home } });
   helper.on("message", () => tell("helper runs"));`;
 
-describe.runIf(process.platform === "linux")("an application", { timeout: 120_000 }, () => {
+describe.runIf(process.platform === "linux")("an application", () => {
   it("can hold its end at both points, and leaves no process behind", async () => {
     const { heard, exited } = start(`
       let requests = 0;
@@ -91,15 +89,17 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
       await window.page.load("data:text/html,hello");
       process.kill(process.pid, "SIGTERM");`);
     expect(await exited).toBe(0);
-    expect(heard.filter((message) => message !== "helper runs")).toEqual([
-      "requested",
-      "requested",
-      "window closed",
-      "quitting with 0 windows",
-      "requested",
-      "quitting with 0 windows",
-    ]);
-    await expect.poll(processesOfTest, POLL).toEqual([]);
+    await expect
+      .poll(() => heard.filter((message) => message !== "helper runs"))
+      .toEqual([
+        "requested",
+        "requested",
+        "window closed",
+        "quitting with 0 windows",
+        "requested",
+        "quitting with 0 windows",
+      ]);
+    await expect.poll(processesOfTest).toEqual([]);
   });
 
   it("is never ready when it quits while it starts", async () => {
@@ -134,7 +134,7 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
     const second = start(body);
     await second.until("loaded");
     second.application.kill("SIGKILL");
-    await expect.poll(processesOfTest, POLL).toEqual([]);
+    await expect.poll(processesOfTest).toEqual([]);
   });
 
   it("lives on without a window and hears of later launches, which end by themselves", async () => {
@@ -159,6 +159,7 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
 
   it("leaves a launch that comes while it quits to become the application", async () => {
     const body = `
+      tell("claims");
       const isHolder = app.claimSingleInstance();
       tell(isHolder ? "starts" : "hands over", ...process.argv.slice(2));
       app.on("quitting", (quit) => (quit.cancel(), tell("quitting")));
@@ -168,7 +169,7 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
     const first = start(body);
     await first.until("quitting");
     const second = start(body, "kelto://link");
-    await new Promise((resolve) => setTimeout(resolve, 1_500)); // for it to start and find the lock held
+    await second.until("claims");
     first.application.send("end");
     await second.until("quitting");
     expect(second.heard).toContain("starts kelto://link");
@@ -188,8 +189,8 @@ describe.runIf(process.platform === "linux")("an application", { timeout: 120_00
       }`;
     const { heard, exited } = start(body);
     expect(await exited).toBe(7);
-    await expect.poll(() => heard.join(""), POLL).toBe("starts\nready\nstarts\nready\n");
+    await expect.poll(() => heard.join("")).toBe("starts\nready\nstarts\nready\n");
     expect(await start(body).exited).toBe(0); // hands over, so the new one holds the lock
-    await expect.poll(processesOfTest, POLL).toEqual([]);
+    await expect.poll(processesOfTest).toEqual([]);
   });
 });

@@ -37,11 +37,11 @@ describe("dialogs in the browser", () => {
     };
     return { dialog: dialog.promise, browser: { ...test.browser, openWindow } };
   };
-  const runInDialog = async ({ devTools }: BrowserWindow, script: string) => {
+  const whenShown = async ({ devTools }: BrowserWindow) => {
     const isThere = `document.readyState === "complete" && document.activeElement.localName === "button"`;
     const evaluate = (expression: string) => devTools.send("Runtime.evaluate", { expression });
     await expect.poll(async () => (await evaluate(isThere)).result.value).toBe(true);
-    devTools.tell("Runtime.evaluate", { expression: script });
+    return devTools;
   };
 
   it.each([
@@ -51,7 +51,7 @@ describe("dialogs in the browser", () => {
   ])("answers $answer after $act", async ({ act, answer }) => {
     const { dialog, browser } = watchWindows();
     const asked = createDialogs(browser).ask(question);
-    await runInDialog(await dialog, act);
+    (await whenShown(await dialog)).tell("Runtime.evaluate", { expression: act });
     expect(await asked).toBe(answer);
     expect(test.windows.all).toEqual([window]);
   });
@@ -62,6 +62,8 @@ describe("dialogs in the browser", () => {
       const over = test.open();
       const { dialog, browser } = watchWindows();
       const asked = createDialogs(browser).ask({ ...question, over });
+      // The browser may forget to close a page that is just between two documents.
+      if (kind === "question") await whenShown(await dialog);
       const closing = kind === "question" ? (await dialog).devTools : await over.page.devTools;
       closing.tell("Page.close");
       expect(await asked).toBe(2);

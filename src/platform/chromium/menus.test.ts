@@ -30,6 +30,7 @@ describe("menus and notifications", () => {
           resolve(isEditable);
         });
       });
+    const field = `return [document.querySelector("input").value, String(getSelection())]`;
     for (const [role, value] of [
       ["selectAll", "some text"],
       ["cut", ""],
@@ -42,9 +43,7 @@ describe("menus and notifications", () => {
         .poll(() => runInPage(window, `return document.documentElement.lastChild.localName`))
         .toBe("div");
       await click(window, [50 + FIRST_ITEM.x, 18 + FIRST_ITEM.y]);
-      await expect
-        .poll(() => runInPage(window, `return document.querySelector("input").value`))
-        .toBe(value);
+      await expect.poll(() => runInPage(window, field)).toEqual([value, value]);
     }
     expect(await runInPage(window, `return document.documentElement.lastChild.localName`)).toBe(
       "body",
@@ -54,7 +53,10 @@ describe("menus and notifications", () => {
   it("quits by the key of the application menu, when that has the role", async () => {
     let quits = 0;
     const menus = createMenus(test.windows, () => quits++);
+    const heard = new Promise((resolve) => test.windows.onKeys(resolve));
     await press(window, "Q");
+    await heard;
+    expect(quits).toBe(0);
     menus.setApplicationMenu([{ label: "File", items: [{ role: "quit" }] }]);
     await press(window, "Q");
     await expect.poll(() => quits).toBe(1);

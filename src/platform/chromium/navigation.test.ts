@@ -29,7 +29,9 @@ it("does not ask the application about the empty page that a further window begi
   const heard = recordRequests(test, further);
   await further.page.load(`${test.site}/start`);
   expect(heard).toEqual([]);
+  const closed = next(further.page, "closed");
   (await further.page.devTools).tell("Page.close");
+  await closed;
 });
 
 describe("a page that wants to go elsewhere", () => {

@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { openExternally } from "./open-externally.ts";
 
@@ -24,7 +25,7 @@ describe("openExternally", () => {
     "http://localhost:5173/",
     "mailto:a@example.test?subject=x%20y",
   ])("hands %s over as one argument", async (url) => {
-    await openExternally(url);
+    await withoutTimeLimits(() => openExternally(url));
     expect(readFileSync(opened, "utf8")).toBe(`1\n${url}\n`);
   });
 
@@ -38,6 +39,7 @@ describe("openExternally", () => {
 
   it("fails when nothing could be opened", async () => {
     for (const name of ["xdg-open", "open"]) command(name, "exit 3");
-    await expect(openExternally("https://example.test/")).rejects.toThrow("answered 3");
+    const opening = withoutTimeLimits(() => openExternally("https://example.test/"));
+    await expect(opening).rejects.toThrow("answered 3");
   });
 });

@@ -1,4 +1,5 @@
 import { fork, type ChildProcess } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
@@ -21,8 +22,12 @@ beforeEach(() => {
     const onLaunch = (args) => process.send(args);
     const isHolder = claimSingleInstance({ folder: ${JSON.stringify(folder)}, args, waitMs: +waitMs, onLaunch });
     process.send(isHolder);
-    if (isHolder) process.on("message", () => (stopTakingLaunches(), process.send("ending")));
-    else process.exit();`,
+    if (!isHolder) process.exit();
+    process.on("message", (order) => {
+      if (order === "end") stopTakingLaunches();
+      process.send(order);
+      if (order === "hang") Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
+    });`,
   );
 });
 afterEach(() => running.splice(0).forEach((process) => process.kill("SIGKILL")));
@@ -33,7 +38,11 @@ function launch(waitMs: number, ...args: string[]) {
   const heard: unknown[] = [];
   process.on("message", (message) => heard.push(message));
   const isHolder = new Promise<boolean>((resolve) => process.once("message", resolve as never));
-  return { process, heard, isHolder };
+  const obey = (order: "end" | "hang") => {
+    process.send(order);
+    return once(process, "message");
+  };
+  return { process, heard, isHolder, obey };
 }
 
 describe("claimSingleInstance", () => {
@@ -50,9 +59,10 @@ describe("claimSingleInstance", () => {
   it("is free as soon as the application was killed, and forgets what that one did not read", async () => {
     const first = launch(0);
     expect(await first.isHolder).toBe(true);
-    first.process.kill("SIGSTOP"); // too busy to read
+    await first.obey("hang");
     expect(await launch(0, "lost").isHolder).toBe(false);
     first.process.kill("SIGKILL");
+    await once(first.process, "exit");
     const next = launch(0);
     expect(await next.isHolder).toBe(true);
     expect(await launch(0, "read").isHolder).toBe(false);
@@ -62,7 +72,7 @@ describe("claimSingleInstance", () => {
   it("passes to a launch whose arguments the ending application did not take", async () => {
     const first = launch(0);
     await first.isHolder;
-    first.process.kill("SIGSTOP");
+    await first.obey("hang");
     const second = launch(0, "patient");
     await expect.poll(() => readdirSync(join(folder, "launches"))).toHaveLength(1);
     first.process.kill("SIGKILL");
@@ -72,8 +82,7 @@ describe("claimSingleInstance", () => {
   it("passes to one of the launches that come while the application ends, however long it takes", async () => {
     const first = launch(0);
     await first.isHolder;
-    first.process.send("end");
-    await expect.poll(() => first.heard).toContain("ending");
+    await first.obey("end");
     const launches = [launch(0, "a"), launch(0, "b")];
     await new Promise((resolve) => setTimeout(resolve, 1_200)); // longer than any handing over
     first.process.kill("SIGKILL");
@@ -81,7 +90,7 @@ describe("claimSingleInstance", () => {
     expect(areHolders.filter(Boolean)).toHaveLength(1);
     const [holder, other] = areHolders[0] ? [launches[0]!, "b"] : [launches[1]!, "a"];
     await expect.poll(() => holder.heard).toEqual([true, [other]]);
-    expect(first.heard).toEqual([true, "ending"]);
+    expect(first.heard).toEqual([true, "end"]);
   });
 
   it("goes on when its files are damaged", async () => {
@@ -94,13 +103,13 @@ describe("claimSingleInstance", () => {
     expect(await first.isHolder).toBe(true);
     expect(await launch(0, "read").isHolder).toBe(false);
     await expect.poll(() => first.heard).toEqual([true, ["read"]]);
-    expect(readdirSync(join(folder, "launches"))).toEqual([]);
+    await expect.poll(() => readdirSync(join(folder, "launches"))).toEqual([]);
   });
 
   it("waits for the end of the application that it replaces", async () => {
     const first = launch(0);
     await first.isHolder;
-    const replacement = launch(10_000);
+    const replacement = launch(50_000);
     await new Promise((resolve) => replacement.process.once("spawn", resolve));
     first.process.kill("SIGKILL");
     expect(await replacement.isHolder).toBe(true);

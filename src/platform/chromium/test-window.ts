@@ -74,7 +74,7 @@ export async function openTestWindows(preferences?: object) {
       await browser.close();
       server.close();
       server.closeAllConnections();
-      rmSync(folder, { recursive: true, force: true });
+      rmSync(folder, { recursive: true, force: true, maxRetries: 20 }); // some parts end a little later
     },
   };
 }

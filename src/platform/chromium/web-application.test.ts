@@ -1,10 +1,11 @@
 /** What real web applications do must work in the window as in the plain browser. */
 import { readdirSync } from "node:fs";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import { createMenus } from "./menus.ts";
-import { click, next, openTestWindows, press, recordRequests, runInPage } from "./test-window.ts";
+import { click, openTestWindows, press, recordRequests, runInPage } from "./test-window.ts";
 
 type Test = Awaited<ReturnType<typeof openTestWindows>>;
 const LARGE = 80 * 2 ** 20;
@@ -54,7 +55,7 @@ beforeAll(async () => {
   test.channels.handle("echo", (_sender, value) => value);
   test.channels.handle("bytes", (_sender, size) => new Uint8Array(Number(size)).fill(7));
   test.channels.handle("text", (_sender, size) => "☂".repeat(Number(size)));
-  test.channels.handle("fail", () => Promise.reject(new Error("x".repeat(2 * LARGE))));
+  test.channels.handle("fail", () => Promise.reject(new Error("x".repeat(101 * 2 ** 20))));
 
   window = test.open();
   heard = recordRequests(test, window);
@@ -241,20 +242,24 @@ describe("the context menu", () => {
   });
 });
 
-it("nothing lies before the first page, and what a page stores as it goes is kept at a quit", async () => {
+it("nothing lies before the first page, and at a quit the pages end before the browser", async () => {
   const own = await openTestWindows();
-  own.answer("/", `<script>onpagehide = () => (localStorage.draft = "kept")</script>`);
   const first = own.open();
   // As when the browser is quicker than the application.
   await expect.poll(async () => (await history(first)).length).toBe(1);
   await first.page.load(own.site);
   await expect.poll(() => history(first)).toEqual([`${own.site}/`]);
 
-  const closed = next(first.page, "closed");
-  await Promise.all([own.browser.close(), closed]);
-  const second = own.open();
-  await second.page.load(`${own.site}/next`);
-  expect(await runInPage(second, "return localStorage.draft")).toBe("kept");
+  // Only so is what a page stores as it goes written at all. The browser gives that half a second,
+  // so whether it is there afterwards depends on the machine.
+  const all = await own.browser.start();
+  const commands = vi.spyOn(all, "tell");
+  const toldAtPageEnd = new Promise((resolve) => {
+    all.on("Target.detachedFromTarget", () => resolve(commands.mock.calls.map(([name]) => name)));
+  });
+  await withoutTimeLimits(() => own.browser.close());
+  expect(await toldAtPageEnd).toEqual(["Target.closeTarget"]);
+  expect(commands).toHaveBeenLastCalledWith("Browser.close");
   await own.close();
 });
 

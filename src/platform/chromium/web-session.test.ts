@@ -61,14 +61,16 @@ it("shows the main documents' requests as they are sent to the latest observer",
   test.answer("/observed", "<iframe src=/inner></iframe><img src=/image>");
   await window.page.load(`${test.site}/observed`);
   await runInPage(window, "");
-  expect(requests).toEqual([
-    {
-      url: `${test.site}/observed`,
-      method: "GET",
-      resourceType: "mainFrame",
-      headers: expect.objectContaining({ "Sec-Fetch-Dest": "document" }),
-    },
-  ]);
+  await expect
+    .poll(() => requests)
+    .toEqual([
+      {
+        url: `${test.site}/observed`,
+        method: "GET",
+        resourceType: "mainFrame",
+        headers: expect.objectContaining({ "Sec-Fetch-Dest": "document" }),
+      },
+    ]);
 });
 
 it("grants the named permissions, refuses all others and tells of the refusal", async () => {

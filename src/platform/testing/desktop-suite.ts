@@ -35,8 +35,6 @@ export interface DesktopUnderTest {
   stop(): Promise<void>;
 }
 
-const SLOW_START = 60_000;
-
 export function describeDesktop(name: string, start: () => Promise<DesktopUnderTest>): void {
   describe(`the ${name} desktop`, () => {
     let test: DesktopUnderTest;
@@ -49,7 +47,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       window = desktop.windows.open(test.windowOptions);
       ({ page } = window);
       await page.load(`${test.site}/first`);
-    }, SLOW_START);
+    });
     afterAll(() => test.stop());
 
     it("knows its folders and its only window", () => {

@@ -169,7 +169,7 @@ export function createScriptedDesktop(options: ScriptedDesktopOptions = {}): Scr
     recorded,
     [Symbol.dispose]() {
       for (const helper of recorded.helpers) helper.kill();
-      rmSync(root, { recursive: true, force: true });
+      rmSync(root, { recursive: true, force: true, maxRetries: 20 });
     },
   };
   return desktop;
