@@ -1,7 +1,7 @@
 /**
- * What a text may hide behind percent escapes, the escapes of JSON strings and HTML entities. The results
- * serve only for searching: they hold one character for each UTF-8 byte, and a blank for each "+". So every
- * round is one quick pass with one result, however many escapes a hostile server sends.
+ * What a text may hide behind percent escapes, the escapes of JSON strings, HTML entities and base64. The
+ * results serve only for searching: they hold one character for each UTF-8 byte, and a blank for each "+".
+ * So every round is one quick pass with one result, however many escapes a hostile server sends.
  */
 import { Buffer } from "node:buffer";
 import { entityAt, HEX_DIGITS } from "./html-entities.ts";
@@ -15,6 +15,8 @@ const [AMPERSAND, SEMICOLON] = [0x26, 0x3b] as const;
 const JSON_ESCAPES = new Map(
   '"\\/bfnrt'.split("").map((letter) => [code(letter), code(JSON.parse(`"\\${letter}"`))]),
 );
+/** Of both alphabets. A blank was a "+" before the decoding, and long base64 may be broken into lines. */
+const BASE64_CHARACTERS = byteSet((character) => /[\w+/ \r\n-]/.test(character));
 
 /** A text in the form of the results, without any decoding. */
 export function comparable(text: string): string {
@@ -31,6 +33,57 @@ export function* decodings(text: string): Generator<string, undefined> {
     bytes = bytes.subarray(0, length);
     yield bytes.toString("latin1");
   }
+}
+
+/**
+ * Reads as base64 whatever may be base64 in a text, or in a decoding of one. Of the outcome it gives the
+ * stretches that are long and readable enough to hold one of these values, and their decodings.
+ */
+export function base64Decoder(values: readonly string[]): (text: string) => string[] {
+  const shortest = Math.min(...values.map(({ length }) => length));
+  const held = comparable(values.join(""));
+  const readable = byteSet((character) => /[ -~]/.test(character) || held.includes(character));
+  return (text) => {
+    const runs = longStretches(text, BASE64_CHARACTERS, Math.floor((shortest * 4) / 3));
+    if (runs.length === 0) return [];
+    const digits = base64Digits(runs.join(""));
+    // Nothing tells where the groups of four digits begin.
+    const stretches = [0, 1, 2, 3].flatMap((start) => {
+      const bytes = Buffer.from(digits.slice(start), "base64");
+      return longStretches(bytes.toString("latin1"), readable, shortest);
+    });
+    if (stretches.length === 0) return [];
+    const found = Buffer.from(stretches.join("\n"), "latin1").toString();
+    return [comparable(found), ...decodings(found)];
+  };
+}
+
+/** Replacing by pattern would take several times as long on a text of blanks or line breaks. */
+function base64Digits(run: string): string {
+  const bytes = Buffer.from(run, "latin1");
+  let length = 0;
+  for (let at = 0; at < bytes.length; at++) {
+    if (bytes[at]! >= BLANK) bytes[length++] = bytes[at] === BLANK ? PLUS : bytes[at]!;
+  }
+  return bytes.toString("latin1", 0, length);
+}
+
+function byteSet(isMember: (character: string) => boolean): Uint8Array {
+  return Uint8Array.from({ length: 256 }, (_, byte) => Number(isMember(String.fromCharCode(byte))));
+}
+
+/** Looks from the far end of each possible stretch, and so skips most of a text that has none. */
+function longStretches(text: string, members: Uint8Array, shortest: number): string[] {
+  const stretches: string[] = [];
+  for (let start = 0, at; start + shortest <= text.length; start = at + 1) {
+    at = start + shortest - 1;
+    while (at >= start && members[text.charCodeAt(at)]) at--;
+    if (at >= start) continue;
+    at = start + shortest;
+    while (at < text.length && members[text.charCodeAt(at)]) at++;
+    stretches.push(text.slice(start, at));
+  }
+  return stretches;
 }
 
 /** Gives the new length. */

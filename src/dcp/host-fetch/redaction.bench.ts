@@ -39,6 +39,7 @@ for (const piece of [
   String.raw`\\\\\\\\u00e4%25252541+`,
   String.raw`\u00e4`,
   "&amp;amp;amp;#228;&auml;&abcdefghijk",
+  btoa("%2525252B+ab"),
 ]) {
   const text = piece.repeat(MAX_RESPONSE_BODY_BYTES / piece.length);
   measure(`nothing but ${piece}`, () => redactSecretValues(text, secrets), 2 * ordinaryMs);

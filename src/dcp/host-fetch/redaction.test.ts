@@ -7,6 +7,7 @@ import type { DcpSecretReference } from "./requests.ts";
 const secret = "pä ss/+&'wörd";
 const user = "anna@shop.test";
 const base64 = (text: string) => Buffer.from(text).toString("base64");
+const reversed = (text: string) => Array.from(text).toReversed().join("");
 const escaped = (text: string) => Buffer.from(text).toString("hex").replace(/../g, "%$&");
 
 describe("redactSecretValues", () => {
@@ -20,6 +21,8 @@ describe("redactSecretValues", () => {
     ["in base64url", Buffer.from(secret).toString("base64url")],
     ["as basic authorization", base64(`${user}:${secret}`)],
     ["in hex", Buffer.from(secret).toString("hex")],
+    ["reversed", reversed(secret)],
+    ["escaped, and reversed", reversed(encodeURIComponent(secret))],
     ["as credentials", `${secret}:${secret}`],
   ])("replaces a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("a [REDACTED], b");
@@ -39,6 +42,12 @@ describe("redactSecretValues", () => {
       secret.replace(/./g, (sign) => `&#x${sign.charCodeAt(0).toString(16)};`),
     ],
     ["in entities, in JSON that is safe for HTML", secret.replace("&", String.raw`\u0026amp;`)],
+    ["reversed, and escaped", encodeURIComponent(reversed(secret))],
+    ["reversed, in base64", base64(reversed(secret))],
+    ["in JSON, in base64", base64(`{"key":"${secret.replace("ä", String.raw`\u00e4`)}"}`)],
+    ["escaped, in base64 in a path", `/v1/${base64(`?key=${encodeURIComponent(secret)}`)}`],
+    ["escaped, in escaped base64", escaped(base64(`>>>???${encodeURI(secret)}`))],
+    ["in lines of base64", base64(`key: ${secret}`).replace(/.{8}/g, "$&\r\n")],
   ])("gives nothing of a text that holds a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("[REDACTED]");
   });
@@ -71,6 +80,7 @@ describe("redactSecretValues", () => {
       values: [secret],
       redacted: "&lt; &#x110000; &#; &no; &",
     },
+    { text: "YSBzYWZlIGFiYyB0ZXh0", values: ["abc", secret], redacted: "YSBzYWZlIGFiYyB0ZXh0" },
     { text: "a: b", values: ["", ""], redacted: "a: b" },
   ])("turns $text without $values into $redacted", ({ text, values, redacted }) => {
     expect(redactSecretValues(text, values)).toBe(redacted);

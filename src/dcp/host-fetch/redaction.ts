@@ -6,7 +6,7 @@
 import { Buffer } from "node:buffer";
 import { isNativeError } from "node:util/types";
 import { Cause } from "effect";
-import { comparable, decodings } from "./decodings.ts";
+import { base64Decoder, comparable, decodings } from "./decodings.ts";
 import { mergeSecretReferences, type SecretValues } from "./render.ts";
 import type { DcpSecretReference } from "./requests.ts";
 
@@ -23,16 +23,25 @@ export interface SecretRedactor {
 
 /** Worth keeping while the secrets stay the same: with many of them, its making takes time. */
 export function createSecretRedactor(values: readonly string[]): SecretRedactor {
-  const needles = secretNeedles(values);
+  const secrets = [...new Set(values)].filter(Boolean);
+  const longSecrets = secrets.filter(
+    (value) => Buffer.byteLength(value) >= SHORTEST_EMBEDDED_BYTES,
+  );
+  const needles = secretNeedles(secrets, longSecrets);
   const findNeedle = needleFinder(needles);
   const findDecoded = needleFinder(decodedForms([...needles]));
+  const isInBase64 = base64Search(longSecrets);
+  const isHidden = (text: string) => {
+    let plainest = text;
+    for (plainest of decodings(text)) if (findDecoded(plainest, 0) !== undefined) return true;
+    return isInBase64(plainest);
+  };
   const redactText = (text: string) => {
     if (needles.size === 0) return text;
     const redacted = replaceNeedles(text, findNeedle, needles);
     // What is still there was encoded in another way or several times, or the marker itself holds it.
     const isLeft =
-      (redacted !== text && findNeedle(redacted, 0) !== undefined) ||
-      decodings(redacted).some((decoded) => findDecoded(decoded, 0) !== undefined);
+      (redacted !== text && findNeedle(redacted, 0) !== undefined) || isHidden(redacted);
     return isLeft ? MARKER : redacted;
   };
   return { redactText, redactDeep: (value) => copyRedacted(value, redactText, new Map()) };
@@ -68,10 +77,16 @@ export function findSecretReferencesInUrl(
 }
 
 /** Longest first. Two values joined by a colon are the credentials of basic authorization. */
-function secretNeedles(values: readonly string[]): ReadonlySet<string> {
-  const secrets = [...new Set(values)].filter(Boolean);
+function secretNeedles(
+  secrets: readonly string[],
+  longSecrets: readonly string[],
+): ReadonlySet<string> {
   const pairs = secrets.flatMap((a) => secrets.map((b) => `${a}:${b}`));
-  const forms = [...[...secrets, ...pairs].flatMap(secretForms), ...secrets.flatMap(embeddedForms)];
+  const forms = [
+    ...[...secrets, ...pairs].flatMap(secretForms),
+    ...longSecrets.flatMap(embeddedForms),
+    ...longSecrets.flatMap(secretForms).map(reversed),
+  ];
   return new Set(forms.toSorted((a, b) => b.length - a.length));
 }
 
@@ -96,7 +111,6 @@ function secretForms(value: string): string[] {
 /** What a secret becomes inside a longer text that is encoded whole, such as an echoed request. */
 function embeddedForms(value: string): string[] {
   const bytes = Buffer.from(value);
-  if (bytes.length < SHORTEST_EMBEDDED_BYTES) return [];
   // Base64 takes three bytes at a time. Only the groups without a neighbour's byte are certain.
   const groups = [0, 1, 2].map((start) =>
     bytes.subarray(start, bytes.length - ((bytes.length - start) % 3)),
@@ -107,6 +121,18 @@ function embeddedForms(value: string): string[] {
     hex.toUpperCase(),
     ...groups.flatMap((whole) => [whole.toString("base64"), whole.toString("base64url")]),
   ];
+}
+
+function reversed(text: string): string {
+  return Array.from(text).toReversed().join("");
+}
+
+/** For a secret that was escaped or reversed before it went into base64, or whose base64 has lines. */
+function base64Search(secrets: readonly string[]): (text: string) => boolean {
+  if (secrets.length === 0) return () => false;
+  const find = needleFinder(decodedForms([...secrets, ...secrets.map(reversed)]));
+  const decode = base64Decoder(secrets);
+  return (text) => decode(text).some((decoded) => find(decoded, 0) !== undefined);
 }
 
 function withLowerCaseEscapes(text: string): string {
