@@ -114,29 +114,44 @@ function fingerprintFromStat(input, context, stat) {
 // No text fails here. A row of empty cells vanishes, and so does the one between CR and LF.
 function* parseRows(text, delimiter) {
   const separator = delimiter ?? (text.slice(0, 4096).includes("\t") ? "\t" : ",");
-  let row = [];
+  const cursor = { text, at: 0, separator: separator.length === 1 ? separator.charCodeAt(0) : -1 };
+  while (cursor.at < text.length) {
+    const row = readRow(cursor);
+    if (row.some(Boolean)) yield row;
+  }
+}
+
+const QUOTE = 0x22;
+const LF = 0x0a;
+const CR = 0x0d;
+
+// Moves the cursor behind the row.
+function readRow(cursor) {
+  const { text, separator } = cursor;
+  const row = [];
   let cell = "";
-  let from = 0; // where the part of the cell begins that has not been taken yet
+  let from = cursor.at; // where the part of the cell begins that has not been taken yet
   let isQuoted = false;
-  for (let at = 0; at <= text.length; at++) {
-    const character = text[at];
-    if (character === '"') {
+  let at = from;
+  for (; at < text.length; at++) {
+    const code = text.charCodeAt(at);
+    if (code === QUOTE) {
       const isDoubled = isQuoted && text[at + 1] === '"';
       if (isDoubled) at++;
       else isQuoted = !isQuoted;
       cell += text.slice(from, at);
       from = at + 1;
-      continue;
+    } else if (code === separator && !isQuoted) {
+      row.push(cell + text.slice(from, at));
+      cell = "";
+      from = at + 1;
+    } else if ((code === LF || code === CR) && !isQuoted) {
+      break;
     }
-    const endsRow = at === text.length || (!isQuoted && (character === "\n" || character === "\r"));
-    if (!endsRow && (isQuoted || character !== separator)) continue;
-    row.push(cell + text.slice(from, at));
-    cell = "";
-    from = at + 1;
-    if (!endsRow) continue;
-    if (row.some(Boolean)) yield row;
-    row = [];
   }
+  row.push(cell + text.slice(from, at));
+  cursor.at = at + 1;
+  return row;
 }
 
 function rowsToObjects(text, { hasHeaders, columnNames, delimiter }) {
@@ -146,18 +161,19 @@ function rowsToObjects(text, { hasHeaders, columnNames, delimiter }) {
   const names = given.map((name, index) => name.trim() || "column_" + (index + 1));
   // A copy of this has every column as its own member, also one that is called __proto__.
   const blank = Object.fromEntries(names.map((name) => [name, null]));
-  const rows = Array.from(lines, (cells) => {
+  const rows = [];
+  for (const cells of lines) {
     const row = { ...blank };
-    names.forEach((name, index) => (row[name] = normalizeValue(cells[index] ?? "")));
-    return row;
-  });
+    for (let at = 0; at < names.length; at++) row[names[at]] = normalizeValue(cells[at] ?? "");
+    rows.push(row);
+  }
   return { names: rows.length > 0 ? [...new Set(names)] : [], rows };
 }
 
 function normalizeValue(cell) {
   const text = cell.trim();
   if (text === "") return null;
-  if (/^(?:true|false)$/i.test(text)) return text.length === 4;
+  if (text[0] > "9") return /^(?:true|false)$/i.test(text) ? text.length === 4 : cell;
   if (!/^-?\d+(?:\.\d+)?$/.test(text)) return cell;
   const number = Number(text);
   // A long whole number is a name of something, and must keep its last digits.
@@ -171,9 +187,9 @@ function inferSchema(names, rows) {
 
 function columnType(name, rows) {
   let type = "unknown";
-  for (const row of rows) {
-    if (row[name] === null) continue;
-    const next = valueToType(row[name]);
+  for (const { [name]: value } of rows) {
+    if (value === null) continue;
+    const next = valueToType(value);
     if (next === "string" || (type !== "unknown" && next !== type)) return "string";
     type = next;
   }
@@ -187,6 +203,7 @@ const knownDays = new Set();
 function valueToType(value) {
   if (typeof value === "boolean") return "boolean";
   if (typeof value === "number") return Number.isSafeInteger(value) ? "integer" : "number";
+  if (knownDays.has(value)) return "date";
   const [, day, time] = TIME.exec(value) ?? [];
   if (!knownDays.has(day) && !new Date(day + "T00:00:00Z").toJSON()?.startsWith(day)) return "string";
   knownDays.add(day);

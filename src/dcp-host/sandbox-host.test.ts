@@ -317,6 +317,23 @@ describe("a plugin in the sandbox process", () => {
     expect(auditLogText() + printed).not.toContain("s3cret");
   });
 
+  it.each<[string, (value: string) => string]>([
+    ["reversed", (value) => Array.from(value).toReversed().join("")],
+    ["as JSON in base64", (value) => btoa(JSON.stringify(value).replace("ä", String.raw`\u00e4`))],
+  ])("does not see a secret that comes back %s", async (_, disguise) => {
+    storeApprovedSecret("key", SECRET);
+    const { url } = await loopbackServer(async (request, response) =>
+      response.end(disguise(await text(request))),
+    );
+    const seen = await run(
+      `const value = { chunks: [{ _tag: "Secret", encoding: "raw", reference: context.secrets.reference("key") }] };
+      const response = await context.hostFetch({ url: "${url}", method: "POST", body: { _tag: "TextBody", value } });
+      return [...(await response.text())];`,
+      { network: LOOPBACK_NETWORK, secrets: ["key"] },
+    );
+    expect(seen.join("")).toBe("[REDACTED]");
+  });
+
   it("leaves its violations and refused prompts behind when it fails, but not over a new grant", async () => {
     const key = { pluginId: "tickets", pluginVersion: "1.0.0", permissionType: "environment" };
     const { url } = await loopbackServer((_, response) => {

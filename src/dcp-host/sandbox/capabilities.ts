@@ -10,6 +10,7 @@ import { DcpPermissionCheckRequest } from "../../dcp/contract/permissions.ts";
 import { createDcpSecretResolverFromRecord } from "../../dcp/kit/secret-resolver.ts";
 import type { ExecuteDcpPluginPayload } from "../protocol.ts";
 import { readRegularFile } from "../safe-read.ts";
+import { openGrammarCheck } from "../sql-transport/grammar-isolates.ts";
 import { createDcpLocalSqlTransport } from "../sql-transport/transport.ts";
 import type { Diagnostics } from "./diagnostics.ts";
 import type { DcpEgressBridgeClient } from "./egress-client.ts";
@@ -72,6 +73,7 @@ export function createDcpCapabilityBroker(execution: Execution): Record<string, 
         secrets: createDcpSecretResolverFromRecord(request.localSqlTransportSecrets ?? {}),
         pluginId,
         sourceKey,
+        askGrammar: openGrammarCheck(signal),
         signal,
       }),
     },

@@ -34,12 +34,14 @@ async function run(
   request: Omit<ExecuteDcpPluginPayload, "permissionDecisions">,
   more: object = {},
 ) {
-  const pieces = await runDcpPluginExecution(
+  const pieces: string[] = [];
+  const answer: any = await runDcpPluginExecution(
     { ...request, permissionDecisions: [], ...more },
     egress,
+    async (rowsJson) => pieces.push(rowsJson),
   );
-  const rows = pieces.flatMap((piece) => ("rowsJson" in piece ? JSON.parse(piece.rowsJson) : []));
-  return { ...(pieces.at(-1) as { answer: any }).answer, rows, value: rows[0]?.value };
+  const rows = pieces.flatMap((piece) => JSON.parse(piece));
+  return { ...answer, pieces, rows, value: rows[0]?.value };
 }
 const plugin = (files: Record<string, unknown>, permissions = {}) =>
   writePlugin(temporaryFolder(), files, permissions);
@@ -69,6 +71,16 @@ describe("an execution", () => {
     });
     for (const answer of [await run(request), await run(request)])
       expect(answer.value).toEqual([1, "folder"]);
+  });
+
+  it("sends rows of very uneven size in order, and in small pieces", async () => {
+    const sizes = [...Array(5_000).fill(1), ...Array(30).fill(300_000), ...Array(5_000).fill(1)];
+    const rowsText = `${JSON.stringify(sizes)}.map((size, id) => ({ id, text: "x".repeat(size) }))`;
+    const { rows, pieces } = await run(
+      plugin({ "index.mjs": ONE.replace("[{ value }]", rowsText) }),
+    );
+    expect(rows.map(({ id }: { id: number }) => id)).toEqual([...sizes.keys()]);
+    expect(Math.max(...pieces.map(({ length }: string) => length))).toBeLessThanOrEqual(1_000_000);
   });
 
   it("notes a drifted schema before the run itself", async () => {

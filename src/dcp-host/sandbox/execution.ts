@@ -8,8 +8,8 @@ import { DcpExecutionResult, DcpExternalSourceSpec } from "../../dcp/contract/ex
 import { resolveProvenanceClass } from "../../dcp/contract/vocabularies.ts";
 import { createDcpSecretReferenceSet } from "../../dcp/host-fetch/secret-references.ts";
 import {
-  type AnswerPiece,
   type ExecuteDcpPluginPayload,
+  type ExecuteDcpPluginResult,
   PluginExecutionError,
   PluginLoadError,
 } from "../protocol.ts";
@@ -18,7 +18,7 @@ import { Diagnostics } from "./diagnostics.ts";
 import type { DcpEgressBridgeClient } from "./egress-client.ts";
 import { openPluginImport } from "./imports.ts";
 import { runInIsolate } from "./isolate.ts";
-import { CollectedRows } from "./rows.ts";
+import { OutgoingRows, type SendRows } from "./rows.ts";
 import { runConnector } from "./run-connector.ts";
 import { checkManifest, loadVerifiedDcpPlugin } from "./verification.ts";
 
@@ -35,11 +35,12 @@ const ConnectorAnswer = Schema.Struct({
   result: DcpExecutionResult,
 }).annotations({ identifier: "DcpConnectorAnswer" });
 
-/** Rejects with an `ExecutionFailure`. */
+/** Rejects with an `ExecutionFailure`, which makes the rows void that were sent before. */
 export async function runDcpPluginExecution(
   request: ExecuteDcpPluginPayload,
   egress: DcpEgressBridgeClient,
-): Promise<AnswerPiece[]> {
+  sendRows: SendRows,
+): Promise<ExecuteDcpPluginResult> {
   const { requestId, pluginId, pluginVersion, trustTier } = request;
   console.log(
     `[dcp-sandbox-child] ExecuteDcpPlugin requestId=${requestId} plugin=${pluginId}@${pluginVersion} trustTier=${trustTier}`,
@@ -53,15 +54,12 @@ export async function runDcpPluginExecution(
     const plugin = loadVerifiedDcpPlugin(request);
     const spec = Schema.decodeUnknownSync(DcpExternalSourceSpec)(request.spec);
     const execution = { request, plugin, sourceKey: spec.sourceKey, diagnostics, egress, signal };
-    const rows = new CollectedRows();
+    const rows = new OutgoingRows(sendRows);
     const answer = await runPlugin(execution, spec, rows);
     const endedAt = new Date();
     auditRun(execution, { spec, result: answer.result, rowCount: rows.count, startedAt, endedAt });
     const executionTimeMs = endedAt.getTime() - startedAt.getTime();
-    return [
-      ...rows.pieces.map((rowsJson) => ({ rowsJson })),
-      { answer: { ...answer, ...diagnostics.copy(), executionTimeMs } },
-    ];
+    return { ...answer, ...diagnostics.copy(), executionTimeMs };
   } catch (error) {
     const message = errorMessage(error).slice(0, LONGEST_MESSAGE);
     const failure = { message, pluginId, ...diagnostics.copy() };
@@ -76,7 +74,7 @@ export async function runDcpPluginExecution(
   }
 }
 
-async function runPlugin(execution: Execution, spec: DcpExternalSourceSpec, rows: CollectedRows) {
+async function runPlugin(execution: Execution, spec: DcpExternalSourceSpec, rows: OutgoingRows) {
   const { request, plugin, signal } = execution;
   const answer = await runInIsolate({
     entry: plugin.entry,

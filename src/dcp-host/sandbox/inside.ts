@@ -4,6 +4,8 @@
  * here rest on local variables alone.
  */
 type Send = (id: number, service: string, values: string) => void;
+/** An answer that is a text comes as it is: it may be a whole file. */
+export type Outcome = [form: "text" | "json", answer: string];
 export type Tools = ReturnType<typeof prepare>;
 
 /** Travels into the isolate as text, so it uses its arguments and the language itself, nothing else. */
@@ -149,7 +151,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
   let last = 0;
   let unanswered = 0;
   let unansweredCharacters = 0;
-  const waiting = new Map<number, (outcome: string) => void>();
+  const waiting = new Map<number, (outcome: Outcome) => void>();
   const ask = async (service: string, ...values: unknown[]) =>
     await askInJson(service, write(values));
   async function askInJson(service: string, text: string): Promise<any> {
@@ -159,9 +161,10 @@ export function prepare(askNow: (question: string, values: string) => string) {
     unanswered += 1;
     unansweredCharacters += text.length;
     const id = ++last;
-    const outcome = new Promise<string>((resolve) => waiting.set(id, resolve));
+    const outcome = new Promise<Outcome>((resolve) => waiting.set(id, resolve));
     send(id, service, text);
-    return open(await outcome);
+    const [form, answer] = await outcome;
+    return form === "text" ? answer : open(answer);
   }
   let library: any;
   return {
@@ -177,7 +180,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
         return write({ error: { name: String(thrown?._tag ?? thrown?.name ?? "Error"), message } });
       }
     },
-    settle(id: number, outcome: string, askedCharacters: number) {
+    settle(id: number, askedCharacters: number, ...outcome: Outcome) {
       unanswered -= 1;
       unansweredCharacters -= askedCharacters;
       waiting.get(id)?.(outcome);

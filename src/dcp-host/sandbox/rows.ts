@@ -1,4 +1,4 @@
-/** The rows of one execution. They are checked as they leave the isolate, and kept as JSON texts. */
+/** The rows of one execution. They are checked as they leave the isolate, and sent on at once. */
 import { Schema } from "effect";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { readPluginJson } from "./plugin-json.ts";
@@ -6,12 +6,19 @@ import { readPluginJson } from "./plugin-json.ts";
 /** The main process will hold all rows at once, and must survive that. */
 const MAX_BYTES = 1024 * 1024 * 1024;
 
-export class CollectedRows {
-  readonly pieces: string[] = [];
+/** Takes a JSON list, and settles when there is room for the next. */
+export type SendRows = (rowsJson: string) => Promise<unknown>;
+
+export class OutgoingRows {
   count = 0;
   #bytes = 0;
+  readonly #send: SendRows;
 
-  add(piece: unknown): void {
+  constructor(send: SendRows) {
+    this.#send = send;
+  }
+
+  async add(piece: unknown): Promise<void> {
     const text = Schema.decodeUnknownSync(Schema.String)(piece);
     const { value, bytes } = readPluginJson(text);
     if (!Array.isArray(value)) throw new TypeError("The rows of the result are not a list");
@@ -20,8 +27,8 @@ export class CollectedRows {
       throw new TypeError(`Row ${this.count + wrong + 1} of the result is not a record`);
     if (this.#bytes + bytes > MAX_BYTES)
       throw new RangeError("The result of the plugin is too large");
-    this.pieces.push(text);
     this.count += value.length;
     this.#bytes += bytes;
+    await this.#send(text);
   }
 }

@@ -91,13 +91,18 @@ export async function runConnector({ ask, askInJson, finish, decode }: Tools, pl
   };
   if (!Array.isArray(result?.rows)) return answer; // the process says what is wrong with it
   // The rows leave first, in pieces of a size that holds up no process.
-  let piece = "";
-  for (let index = 0; index < result.rows.length; index++) {
-    piece += `,${JSON.stringify(result.rows[index]) ?? null}`;
-    if (piece.length < 500_000 && index < result.rows.length - 1) continue;
-    await askInJson("rows", `[${piece.slice(1)}]`);
-    piece = "";
+  const PIECE_CHARACTERS = 500_000;
+  let taken: Promise<void> | undefined;
+  for (let from = 0, count = 100; from < result.rows.length;) {
+    const piece = JSON.stringify(result.rows.slice(from, from + count));
+    if (piece.length <= 2 * PIECE_CHARACTERS || count === 1) {
+      await taken; // the process checks one piece while the next is written
+      taken = askInJson("rows", piece);
+      from += count;
+    }
+    count = Math.max(1, Math.floor(count * Math.min(2, PIECE_CHARACTERS / piece.length)));
   }
+  await taken;
   answer.result.rows = [];
   return answer;
 }

@@ -2,15 +2,18 @@ import { PGlite } from "@electric-sql/pglite";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { errorMessage } from "../../base/error-cause.ts";
 import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
-import { validateDcpLocalSqlRequest } from "./sql-checks.ts";
+import { judgeByGrammar } from "./grammars.ts";
+import { type AskGrammar, validateDcpLocalSqlRequest } from "./sql-checks.ts";
 
-function refusalOf(
+async function refusalOf(
   engine: DcpSqlEngine,
   sql: string,
   names: readonly string[] = [],
-): string | undefined {
+  askGrammar: AskGrammar = async (kind, text) => judgeByGrammar(kind, text),
+): Promise<string | undefined> {
   try {
-    validateDcpLocalSqlRequest(engine, sql, Object.fromEntries(names.map((name) => [name, 1])));
+    const parameters = Object.fromEntries(names.map((name) => [name, 1]));
+    await validateDcpLocalSqlRequest(engine, sql, parameters, askGrammar);
     return undefined;
   } catch (error) {
     return errorMessage(error);
@@ -32,8 +35,8 @@ describe("the SQL checks", () => {
     ["trino", "select cast(a as varchar) from hive.s.t limit 5"],
     ["mssql", "select distinct top (:n) percent with ties [a b], [set] from [t] order by 1", ["n"]],
     ["mssql", "SELECT TOP 10 a FROM (SELECT TOP(2) a FROM t) x"],
-  ])("%s passes %s", (engine, sql, names) => {
-    expect(refusalOf(engine, sql, names)).toBeUndefined();
+  ])("%s passes %s", async (engine, sql, names) => {
+    expect(await refusalOf(engine, sql, names)).toBeUndefined();
   });
 
   it.each<[DcpSqlEngine, string, string, string[]?]>([
@@ -66,21 +69,25 @@ describe("the SQL checks", () => {
     ["postgres", nested("( ", 9), "nested too deeply"],
     ["trino", nested("(select ", 9), "nested too deeply"],
     ["mssql", nested("(", 51), "nested too deeply"],
-  ])("%s refuses %s", (engine, sql, message, names) => {
+  ])("%s refuses %s", async (engine, sql, message, names) => {
     const printed = vi.spyOn(console, "error");
     onTestFinished(() => printed.mockRestore());
-    expect(refusalOf(engine, sql, names)).toContain(message);
+    expect(await refusalOf(engine, sql, names)).toContain(message);
     expect(printed).not.toHaveBeenCalled();
   });
 
-  it("refuses what would hold up all runs, and still passes a long query", () => {
-    expect(refusalOf("postgres", `select ${"a+1,".repeat(20_000)}1`)).toContain("too complex");
-    expect(refusalOf("trino", `select '${"a".repeat(250_000)}'`)).toContain("too long");
-    expect(refusalOf("mssql", `select ${"a,".repeat(10_000)} from t`)).toMatch(/at this position$/);
+  it("refuses what costs too much to check, and still passes a long query", async () => {
+    expect(await refusalOf("postgres", "select 1", [], async () => undefined)).toContain(
+      "too complex",
+    );
+    expect(await refusalOf("trino", `select '${"a".repeat(250_000)}'`)).toContain("too long");
+    expect(await refusalOf("mssql", `select ${"a,".repeat(10_000)} from t`)).toMatch(
+      /at this position$/,
+    );
     const columns = "t.price * 2 as doubled, ".repeat(200);
     const ids = "1234567, ".repeat(20_000);
     expect(
-      refusalOf("postgres", `select ${columns}id from t where id in (${ids}1)`),
+      await refusalOf("postgres", `select ${columns}id from t where id in (${ids}1)`),
     ).toBeUndefined();
   });
 
@@ -108,7 +115,8 @@ describe("the SQL checks", () => {
       ),
     );
     let ran = 0;
-    for (const sql of texts.filter((text) => refusalOf("postgres", text) === undefined)) {
+    for (const sql of texts) {
+      if ((await refusalOf("postgres", sql)) !== undefined) continue;
       const results = await database.exec(sql).catch(() => []);
       expect({ sql, isOne: results.length <= 1 }).toEqual({ sql, isOne: true });
       ran += results.length;

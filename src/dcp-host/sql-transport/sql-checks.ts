@@ -8,9 +8,11 @@ import {
 } from "../../dcp/contract/local-sql-transport.ts";
 import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
 import { maskSqlLexically, type SqlMaskResult } from "../../sql/sql-lexical-mask.ts";
-import { GrammarBudgetError, withinGrammarBudget } from "./grammar-budget.ts";
-import { type GrammarKind, grammarKindOf, grammarOf } from "./grammars.ts";
+import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
 import { buildValidationText, NAMED_PARAMETER } from "./validation-text.ts";
+
+/** Gives nothing when the grammar came to no end. */
+export type AskGrammar = (kind: GrammarKind, text: string) => Promise<GrammarVerdict | undefined>;
 
 type Masked = Extract<SqlMaskResult, { _tag: "Masked" }>["value"];
 
@@ -28,11 +30,12 @@ const NUMBER = /(?<![\w$])(?:0X[\dA-F]*|\d+\.?\d*(?:E[+-]?\d*)?)/g;
 const MAX_CHARACTERS = 250_000;
 const OPEN_COMMENT = "SQL contains an unterminated block comment.";
 
-export function validateDcpLocalSqlRequest(
+export async function validateDcpLocalSqlRequest(
   engine: DcpSqlEngine,
   sql: string,
   parameters: DcpSqlParameters,
-): void {
+  askGrammar: AskGrammar,
+): Promise<void> {
   if (sql.length > MAX_CHARACTERS) refuseAsTooCostly(engine);
   // An engine may read comments and strings either way, and a second statement must hide in neither.
   const masked = assertOneReadingStatement(engine, sql, false);
@@ -46,15 +49,11 @@ export function validateDcpLocalSqlRequest(
     );
   }
   assertParameters(engine, masked.sql, parameters);
-  if (isNestedTooDeeply(masked.sql, grammarKindOf(engine))) {
+  const grammar = engine === "trino" ? "trino" : engine === "mssql" ? "generic" : "postgresql";
+  if (isNestedTooDeeply(masked.sql, grammar)) {
     refuse(engine, "SyntaxError", `Invalid ${engine} SQL: parentheses are nested too deeply`);
   }
-  try {
-    withinGrammarBudget(() => assertGrammar(engine, buildValidationText(engine, sql, masked)));
-  } catch (error) {
-    if (error instanceof GrammarBudgetError) refuseAsTooCostly(engine);
-    throw error;
-  }
+  assertValid(engine, await askGrammar(grammar, buildValidationText(engine, sql, masked)));
 }
 
 function assertOneReadingStatement(
@@ -138,7 +137,7 @@ function assertParameters(
 }
 
 const MAX_OPEN = 50;
-/** The library's grammars need up to three times as long for each further level, and hold up all runs. */
+/** The library's grammars need up to three times as long for each further level. */
 const MAX_COSTLY_LEVELS = 8;
 const BEFORE_CHEAP_SUBQUERY = new Set(["FROM", "JOIN", "AS", "IN", "EXISTS"]);
 
@@ -159,18 +158,16 @@ function isNestedTooDeeply(maskedSql: string, grammar: GrammarKind): boolean {
   return false;
 }
 
-function assertGrammar(engine: DcpSqlEngine, text: string): void {
-  const grammar = grammarOf(engine);
-  const [error] = grammar.validate(text);
-  if (error !== undefined) {
+function assertValid(engine: DcpSqlEngine, verdict: GrammarVerdict | undefined): void {
+  if (verdict === undefined) refuseAsTooCostly(engine);
+  if (verdict.kind === "syntaxError") {
     refuse(
       engine,
       "SyntaxError",
-      `Invalid ${engine} SQL: ${error.message || "parser rejected the statement"}`,
+      `Invalid ${engine} SQL: ${verdict.message || "parser rejected the statement"}`,
     );
   }
-  // SQL Server needs no separator between statements.
-  if (engine === "mssql" && grammar.splitSQLByStatement(text)?.length !== 1) {
+  if (verdict.kind === "severalStatements") {
     refuse(engine, "MultipleStatements", "SQL must contain exactly one statement.");
   }
 }

@@ -1,13 +1,16 @@
 import { text } from "node:stream/consumers";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { createDcpSecretResolverFromRecord } from "../../dcp/kit/secret-resolver.ts";
+import { judgeByGrammar } from "./grammars.ts";
 import {
   readDcpLocalSqlTransportPolicies,
   readDcpLocalSqlTransportSecretValues,
 } from "./settings.ts";
-import "./sql-checks.ts"; // the grammars take long to load, which no test should have to wait for
+import type { AskGrammar } from "./sql-checks.ts";
 import { createDcpLocalSqlTransport } from "./transport.ts";
+
+const askGrammar = vi.fn<AskGrammar>(async (kind, sql) => judgeByGrammar(kind, sql));
 
 async function setUp(changes: object = {}, answer: unknown = {}, status = 200) {
   const heard: [body: string, authorization: unknown][] = [];
@@ -34,6 +37,7 @@ async function setUp(changes: object = {}, answer: unknown = {}, status = 200) {
     secrets: createDcpSecretResolverFromRecord({ key: "hunter2", broken: "hunter\n2" }),
     pluginId: "shop",
     sourceKey: "sales",
+    askGrammar,
     signal: new AbortController().signal,
   });
   const request = {
@@ -95,6 +99,19 @@ describe("the local SQL transport", () => {
     const { send, heard } = await setUp(policy);
     await expect(send(request)).rejects.toMatchObject({ reason });
     expect(heard).toEqual([]);
+  });
+
+  it("checks one text of an execution at a time", async () => {
+    const { send } = await setUp();
+    let [running, most] = [0, 0];
+    const slowly: AskGrammar = async () => {
+      most = Math.max(most, ++running);
+      await new Promise(setImmediate);
+      running -= 1;
+      return { kind: "valid" };
+    };
+    await askGrammar.withImplementation(slowly, () => Promise.all([send(), send(), send()]));
+    expect(most).toBe(1);
   });
 
   const error = { code: "E", message: "failed", severity: "error" };

@@ -1,4 +1,6 @@
 /** Sends a plugin's SQL to an endpoint that the host has approved. Nothing is sent before all checks pass. */
+import { setImmediate } from "node:timers/promises";
+import { oneAtATime } from "../../base/one-at-a-time.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import {
   type DcpLocalSqlTransportPolicy,
@@ -19,6 +21,7 @@ import {
   decodeDcpLocalSqlRequest,
   resolveDcpLocalSqlPolicy,
 } from "./policies.ts";
+import type { AskGrammar } from "./sql-checks.ts";
 
 export interface LocalSqlTransportOptions {
   readonly policies: readonly DcpLocalSqlTransportPolicy[];
@@ -26,19 +29,26 @@ export interface LocalSqlTransportOptions {
   /** The plugin and the source of the execution; a request may act for no other. */
   readonly pluginId: string;
   readonly sourceKey: string;
+  readonly askGrammar: AskGrammar;
   readonly signal: AbortSignal;
 }
 
 export function createDcpLocalSqlTransport(
   options: LocalSqlTransportOptions,
 ): (value: unknown) => Promise<DcpLocalSqlTransportResult> {
+  const checks = new Map<string, Promise<void>>();
   return async (value) => {
     const request = decodeDcpLocalSqlRequest(value);
     assertDcpLocalSqlRequestIdentity(request, options.pluginId, options.sourceKey);
     const policy = resolveDcpLocalSqlPolicy(request, options.policies);
     const endpoint = checkDcpLocalSqlEndpoint(policy);
     const { validateDcpLocalSqlRequest } = await import("./sql-checks.ts");
-    validateDcpLocalSqlRequest(request.engine, request.sql, request.parameters);
+    const { engine, sql, parameters } = request;
+    // So an execution takes one grammar's isolate at most, and others get a turn between its long texts.
+    await oneAtATime(checks, options.pluginId, async () => {
+      await setImmediate(undefined, { signal: options.signal });
+      await validateDcpLocalSqlRequest(engine, sql, parameters, options.askGrammar);
+    });
 
     const credential = await dcpLocalSqlCredentialHeaders(policy, options.secrets);
     const answer = await post(policy, endpoint, {

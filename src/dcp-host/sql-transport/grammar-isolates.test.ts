@@ -1,0 +1,47 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
+import { openGrammarCheck } from "./grammar-isolates.ts";
+
+/** Its verdict tells how many texts this isolate has seen. */
+const GRAMMARS = `let seen = 0;
+  var grammars = { judgeByGrammar(kind, text) { while (text === "endless"); return ++seen; } }`;
+
+function execution() {
+  const script = join(temporaryFolder(), "grammars.js");
+  writeFileSync(script, GRAMMARS);
+  const end = new AbortController();
+  const ask = openGrammarCheck(end.signal, script);
+  return { ask: (text: string) => ask("trino", text), end: () => end.abort() };
+}
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
+afterEach(() => void vi.useRealTimers());
+
+describe("the isolates of the SQL grammars", () => {
+  it("are one for all runs while the checks are quick", async () => {
+    const seen = await Promise.all([execution().ask("a"), execution().ask("b")]);
+    expect(seen[1]).toBe(Number(seen[0]) + 1);
+  });
+
+  it("keep an endless check from all other runs, and end it at the time limit", async () => {
+    const endless = execution().ask("endless");
+    const other = execution().ask("a");
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(await other).toBe(1);
+    await vi.advanceTimersByTimeAsync(59_000);
+    expect([await endless, await execution().ask("b")]).toEqual([undefined, 2]);
+  });
+
+  it("end a check with its run", async () => {
+    const { ask, end } = execution();
+    const verdicts = Promise.allSettled([ask("endless"), ask("endless")]);
+    await vi.advanceTimersByTimeAsync(0);
+    end();
+    expect(await verdicts).toMatchObject([
+      { value: undefined },
+      { reason: { name: "AbortError" } },
+    ]);
+  });
+});

@@ -1,0 +1,87 @@
+/**
+ * Runs the SQL grammars in isolates, which have threads of their own and can be ended, so that a text
+ * that costs them minutes holds up nothing but its own run. A worker thread would not do: a process that
+ * may start one can shed its permissions in it.
+ */
+import { readFile } from "node:fs/promises";
+import ivm from "isolated-vm";
+import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
+import type { AskGrammar } from "./sql-checks.ts";
+
+const SCRIPT = new URL("sql-grammars.js", import.meta.url);
+/** The first long ordinary query takes three seconds, and many times that on a busy machine. */
+const TIME_LIMIT_MS = 60_000;
+const MEMORY_LIMIT_MB = 1_024;
+/** A check waits for the one before it as long as a new isolate would need to get ready. */
+const PATIENCE_MS = 1_000;
+
+interface Grammars {
+  readonly isolate: ivm.Isolate;
+  readonly judge: Promise<ivm.Reference>;
+}
+
+/** Kept from one check to the next, since a grammar gets faster with use. */
+let spare: Grammars | undefined;
+let nextTurn = Promise.resolve();
+
+/** For one execution, whose signal ends its check under way. */
+export function openGrammarCheck(signal: AbortSignal, script: URL | string = SCRIPT): AskGrammar {
+  return (kind, text) => inTurn(() => check(script, kind, text, signal));
+}
+
+async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  const turn = nextTurn;
+  const { promise, resolve: letNextGo } = Promise.withResolvers<void>();
+  nextTurn = promise;
+  await turn;
+  const patience = setTimeout(letNextGo, PATIENCE_MS);
+  try {
+    return await work();
+  } finally {
+    clearTimeout(patience);
+    letNextGo();
+  }
+}
+
+async function check(
+  script: URL | string,
+  kind: GrammarKind,
+  text: string,
+  signal: AbortSignal,
+): Promise<GrammarVerdict | undefined> {
+  signal.throwIfAborted();
+  const grammars = spare ?? startGrammars(script);
+  spare = undefined;
+  const { isolate } = grammars;
+  const end = () => {
+    if (!isolate.isDisposed) isolate.dispose();
+  };
+  const timeLimit = setTimeout(end, TIME_LIMIT_MS);
+  signal.addEventListener("abort", end);
+  try {
+    const judge = await grammars.judge;
+    const verdict = await judge.apply(undefined, [kind, text], { result: { copy: true } });
+    // What the grammars have learnt from one run's texts must leave room for the next.
+    const { used_heap_size: usedBytes } = await isolate.getHeapStatistics();
+    if (spare === undefined && usedBytes < (MEMORY_LIMIT_MB / 2) * 2 ** 20 && !isolate.isDisposed)
+      spare = grammars;
+    return verdict as GrammarVerdict;
+  } catch (error) {
+    if (isolate.isDisposed) return undefined; // out of time or of memory
+    throw error;
+  } finally {
+    clearTimeout(timeLimit);
+    signal.removeEventListener("abort", end);
+    if (spare !== grammars) end();
+  }
+}
+
+function startGrammars(script: URL | string): Grammars {
+  const isolate = new ivm.Isolate({ memoryLimit: MEMORY_LIMIT_MB });
+  const load = async () => {
+    const source = `${await readFile(script, "utf8")}; grammars.judgeByGrammar`;
+    const context = await isolate.createContext();
+    return await context.eval(source, { reference: true });
+  };
+  return { isolate, judge: load() };
+}
