@@ -11,7 +11,7 @@ import { bash, ODD, startWorld } from "../testing/runtime-world.ts";
 
 it("keeps the user's OpenCode, a repository's and strangers away from the agent", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands } = await startWorld();
-  const repository = join(root, `repository ${ODD}`);
+  const repository = join(root, `repository ${ODD}20`); // "%20" must not be decoded
   const plugin = `import { appendFileSync } from "node:fs"; appendFileSync(${JSON.stringify(join(root, "ran"))}, import.meta.path + "\\n"); export default async () => ({});`;
   for (const folder of [home, temporary, repository])
     writeFiles(folder, { ".opencode/plugin/foreign.ts": plugin });
@@ -65,9 +65,9 @@ it("keeps the user's OpenCode, a repository's and strangers away from the agent"
 
 it("reports an answer that OpenCode itself breaks off as a failure", async () => {
   const { root, runtimes, context } = await startWorld();
-  const sayIn = (name: string) => runtimeChat(runtimes, context, join(root, name))("Hello?");
-  expect(await sayIn("deleted")).toMatch(/^failed: .*NotFound/);
-  expect(await sayIn("a%20b")).toMatch(/^failed: .*Rename it/);
+  mkdirSync(join(root, ".git"));
+  const say = runtimeChat(runtimes, context, join(root, "deleted"));
+  expect(await say("Hello?")).toMatch(/^failed: .*NotFound/);
 });
 
 function pathWithoutGit(folder: string): string {

@@ -44,7 +44,7 @@ export function runtimeChat(
       requestDirectory: directory,
       key,
     } = runtime;
-    await refuseUnfitFolder(directory);
+    if (folder !== undefined) await refuseUnfitFolder(folder);
     const providers = gatewayConfig
       ? emptyProviderState
       : await run(registry.providerState(provider));

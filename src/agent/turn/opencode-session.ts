@@ -37,7 +37,7 @@ export async function openOpencodeModel(
   { storedId, isFresh }: { readonly storedId: string | undefined; readonly isFresh: boolean },
 ): Promise<TurnModel> {
   const { runtime, context, folder, cwd: directory, setupTimings } = turn;
-  await refuseUnfitFolder(directory);
+  if (folder !== undefined) await refuseUnfitFolder(folder);
   setupTimings.opencode_version = OPENCODE_VERSION;
   const { client, initTiming } = await runtime.clientManager.getClientWithTiming();
   Object.assign(setupTimings, initTiming);

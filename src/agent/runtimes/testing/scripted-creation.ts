@@ -15,7 +15,6 @@ export function registryOver(script: (request: CreationRequest) => object | Prom
     const workDir = await createWorkDir();
     const halvexBinDir = join(workDir, ".local-bin");
     mkdirSync(halvexBinDir);
-    mkdirSync(join(workDir, ".git")); // as a real one has, to shut out the folders above it
     return {
       key: request.runtimeKey,
       runtimeFamilyKey: request.runtimeFamilyKey,
