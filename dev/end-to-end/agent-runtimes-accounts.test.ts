@@ -34,10 +34,13 @@ it("uses the user's own account while the gateway is down, and only while it is 
   expect(cloud.headers.authorization).toBe("Bearer token-1");
   expect(cloud.heard).toContain("FIRST-WORDS");
 
-  // An outage in the middle of a chat costs one answer.
+  // The message that meets an outage is told what to do, and the next one goes without the gateway.
   cloud.isGatewayUp = false;
-  expect(await say("Hello?")).toMatch(/^failed/);
+  expect(await say("Hello?")).toMatch(/^failed: .*Try again, or connect OpenAI or Anthropic/);
   expect(await say("Hello?")).toContain("connect OpenAI or Anthropic in Settings > Connections");
+  expect([...runtimes.registry.state.localRuntimesByKey.values()]).toMatchObject([
+    { byokFallbackPolicy: "gateway-failure" },
+  ]);
   expect(log()).not.toContain("sk-own");
 });
 

@@ -38,12 +38,16 @@ export function resolveLocalModel(
 ): Effect.Effect<ResolvedLocalModel, LocalAgentModelUnavailableError> {
   if (gatewayConfig) return Effect.succeed({ modelName: GATEWAY_MODEL, source: "halvex-gateway" });
   const connected = connectedProviderModel(state);
-  if (connected) return Effect.succeed(connected);
+  return connected ? Effect.succeed(connected) : Effect.fail(modelUnavailable(policy));
+}
+
+/** Its message tells the user what to do. */
+export function modelUnavailable(policy: ByokFallbackPolicy): LocalAgentModelUnavailableError {
   const message =
     policy === "gateway-disabled"
       ? "Halvex's AI service isn't available for your workspace. Connect OpenAI or Anthropic in Settings > Connections to continue."
       : "We're temporarily unable to connect to Halvex's AI service. Try again, or connect OpenAI or Anthropic in Settings > Connections.";
-  return Effect.fail(new LocalAgentModelUnavailableError({ message }));
+  return new LocalAgentModelUnavailableError({ message });
 }
 
 /** OpenCode's own provider always counts as connected, and is never chosen. */

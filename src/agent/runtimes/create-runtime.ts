@@ -21,6 +21,7 @@ import {
 import { allocateLoopbackPort } from "../opencode/loopback-port.ts";
 import { stagePrebakeForServer } from "../opencode/prebake.ts";
 import { byokFallbackPolicyFor } from "../providers/gateway.ts";
+import { modelUnavailable } from "../providers/models.ts";
 import { type ResolvedProviderMode, resolveProviderMode } from "../providers/provider-mode.ts";
 import type {
   GatewayProbeResult,
@@ -175,6 +176,10 @@ async function createOpenCodeRuntime(
     },
     beforePrompt: async () => shared.instructions?.finished(),
     onUnfinishedAnswer: () => (runtime.isGatewayInDoubt = gatewayConfig !== undefined),
+    async findOutage() {
+      const now = gatewayConfig && context && (await request.probeGateway(context));
+      return now?._tag === "unavailable" ? modelUnavailable(byokFallbackPolicyFor(now)) : undefined;
+    },
   });
   console.log("[LocalAgentServer] OpenCode AI SDK provider created", {
     runtimeKey,
