@@ -1,6 +1,6 @@
 /**
  * What the two clients cost: the plain one at start-up, the typed one on its first call, which
- * loads all operations, and on later ones, of which each makes a new client here.
+ * loads the operations on datasets, and on later ones, of which each makes a new client here.
  */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";

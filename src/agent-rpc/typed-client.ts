@@ -14,7 +14,17 @@ import {
   trace,
   type Context as TraceContext,
 } from "@opentelemetry/api";
-import { Context, Data, Effect, Either, type Exit, Layer, ParseResult, Schema } from "effect";
+import {
+  Context,
+  Data,
+  Effect,
+  Either,
+  type Exit,
+  Layer,
+  ParseResult,
+  Schema,
+  Scope,
+} from "effect";
 import type { AgentRpcGroup } from "./agent-rpc-group.ts";
 import { describeBrokenRule } from "./broken-rule.ts";
 import { replyExcerpt, withoutToken } from "./reply.ts";
@@ -24,13 +34,40 @@ export class AgentRpcClient extends Context.Tag("@repo/tool-lib/AgentRpcClient")
   RpcClient.FromGroup<typeof AgentRpcGroup, RpcClientError.RpcClientError>
 >() {}
 
-/** A client of one server, which lives as long as the scope that built the layer. */
+/**
+ * A client of one server, which lives as long as the scope that built the layer. Each method loads its
+ * operation when it is called.
+ */
 export function agentRpcClientLayer(serverUrl: string): Layer.Layer<AgentRpcClient> {
-  const loading = Effect.promise(() => import("./agent-rpc-group.ts"));
-  return Layer.scoped(
-    AgentRpcClient,
-    Effect.flatMap(loading, ({ AgentRpcGroup }) => makeAgentRpcClient(serverUrl, AgentRpcGroup)),
-  );
+  type Method = (...input: unknown[]) => Effect.Effect<unknown, unknown>;
+  const makeClient = Effect.gen(function* () {
+    const scope = yield* Effect.scope;
+    const clientOf = yield* Effect.cachedFunction((group: AnyGroup) =>
+      Scope.extend(makeAgentRpcClient(serverUrl, group), scope),
+    );
+    const method = (operation: string): Method =>
+      Effect.fnUntraced(function* (...input) {
+        const group = yield* Effect.promise(() => loadGroupWith(operation));
+        const client = yield* Effect.uninterruptible(clientOf(group)); // other calls share it
+        return yield* (client as Record<string, Method>)[operation]!(...input);
+      });
+    return new Proxy({} as AgentRpcClient["Type"], {
+      get: (plain, name) =>
+        typeof name === "string" && /^[A-Z]/.test(name) ? method(name) : Reflect.get(plain, name),
+    });
+  });
+  return Layer.scoped(AgentRpcClient, makeClient);
+}
+
+type AnyGroup = RpcGroup.RpcGroup<Rpc.Rpc<string>>;
+
+/** The desktop itself asks about datasets and nodes, so these come before all the others. */
+async function loadGroupWith(operation: string): Promise<AnyGroup> {
+  const { AgentDatasetRpcGroup } = await import("./groups/datasets.ts");
+  if (AgentDatasetRpcGroup.requests.has(operation)) return AgentDatasetRpcGroup as never;
+  const { AgentNodeRpcGroup } = await import("./groups/nodes.ts");
+  if (AgentNodeRpcGroup.requests.has(operation)) return AgentNodeRpcGroup as never;
+  return (await import("./agent-rpc-group.ts")).AgentRpcGroup as never;
 }
 
 /** A client of some of the operations. Loading all of them blocks the process for a tenth of a second. */
