@@ -1,4 +1,10 @@
-import { setTimeout as delay } from "node:timers/promises";
+import { setTimeout as delay, setImmediate as endOfRound } from "node:timers/promises";
 
-/** Parts two long steps. `setImmediate` would not: it comes before the timers and input that wait. */
-export const letOthersRun = (): Promise<void> => delay(1);
+/**
+ * Parts two long steps. `setImmediate` alone comes before the timers that wait, and a timer that is set
+ * in a timer can come before the input that waits.
+ */
+export async function letOthersRun(): Promise<void> {
+  await endOfRound();
+  await delay(1);
+}

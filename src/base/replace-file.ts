@@ -29,12 +29,20 @@ export async function replaceFileWithCopy(
   });
 }
 
-/** For steps that nothing may interrupt, and for the end of the process. */
-export function replaceFileSync(file: string, data: string | Uint8Array, mode = PLAIN_MODE): void {
+/**
+ * For steps that nothing may interrupt, and for the end of the process. The process stands still while
+ * the disk flushes, which a file that nobody reads after a power cut can do without.
+ */
+export function replaceFileSync(
+  file: string,
+  data: string | Uint8Array,
+  mode = PLAIN_MODE,
+  { flush = true } = {},
+): void {
   const written = temporaryName(file);
   mkdirSync(dirname(file), { recursive: true });
   try {
-    writeFileSync(written, data, { mode, flag: "wx", flush: true });
+    writeFileSync(written, data, { mode, flag: "wx", flush });
     renameSync(written, file);
   } catch (error) {
     try {

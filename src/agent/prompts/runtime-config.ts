@@ -143,6 +143,7 @@ export function loadCustomSkillContents(
 const runtimeConfigClient = Effect.fnUntraced(function* (serverUrl: string) {
   const given = yield* Effect.serviceOption(AgentRpcClient);
   if (Option.isSome(given)) return given.value;
+  yield* Effect.promise(letOthersRun);
   const { AgentRuntimeConfigRpcGroup } = yield* Effect.promise(
     () => import("../../agent-rpc/groups/runtime-config.ts"),
   );

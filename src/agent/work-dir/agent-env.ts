@@ -98,7 +98,7 @@ export function writeAgentEnvFile(
     ...(process.platform === "linux" ? [THROUGH_SANDBOX_PROXY] : []),
   ];
   const text = `${lines.join("\n")}\n`;
-  if (text !== before) replaceFileSync(path, text, 0o600);
+  if (text !== before) replaceFileSync(path, text, 0o600, { flush: false });
 }
 
 /** A `PATH` with these folders in front of this process's own. */
