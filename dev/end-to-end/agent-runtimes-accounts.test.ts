@@ -13,6 +13,8 @@ import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, startWorld } from "../testing/runtime-world.ts";
 
+vi.setConfig({ testTimeout: 600_000 }); // every change of accounts starts OpenCode anew
+
 it("uses the user's own account while the gateway is down, and only while it is stored", async () => {
   const { cloud, runtimes, context, log } = await startWorld();
   cacheShortModelList();

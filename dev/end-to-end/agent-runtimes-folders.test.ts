@@ -9,6 +9,8 @@ import { readFileIfPresent } from "../../src/base/read-file-if-present.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, ODD, startWorld } from "../testing/runtime-world.ts";
 
+vi.setConfig({ testTimeout: 480_000 }); // every chat starts an OpenCode
+
 it("keeps the user's OpenCode, a repository's and strangers away from the agent", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands } = await startWorld();
   const repository = join(root, `repository ${ODD}20`); // "%20" must not be decoded

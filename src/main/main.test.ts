@@ -13,7 +13,6 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
-import { buildDesktop } from "../../dev/build.ts";
 import { signInRoute } from "../../dev/product/sign-in.ts";
 import {
   buildForTests,
@@ -21,6 +20,7 @@ import {
   processesThatUse,
   startDesktop,
 } from "../../dev/testing/running-desktop.ts";
+import { copyBundle } from "../../dev/testing/shared-bundle.ts";
 import { startTestProduct } from "../../dev/testing/test-product.ts";
 import { startIntake } from "./testing/intake.ts";
 import { readWindowState } from "./window/window-state.ts";
@@ -227,7 +227,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
   it("tells crash reports and analytics no secret, and does not wait for them", async () => {
     await using intake = await startIntake(0);
     const received = () => intake.requests.map(({ body }) => body).join();
-    const packaged = await buildDesktop(
+    const packaged = await copyBundle(
       {
         isPackaged: true,
         crashReportDsn: intake.crashReportDsn,
