@@ -148,8 +148,8 @@ it("takes the port from a page that misbehaves, and gives it another", async () 
 
   const listOfFourThousandMillion = [0xdd, 0xff, 0xff, 0xff, 0xff];
   expect(await use(listOfFourThousandMillion, request("GetInfo"))).toBe("answered");
-  expect(await use(20_000_000)).toBe("closed");
-  expect(await use(200_000_000)).toBe("closed");
+  expect(await use(2_000_000)).toBe("closed"); // too much for the port
+  expect(await use(200_000_000)).toBe("closed"); // too much to leave the page
   const streams = Array.from({ length: 300 }, (_, id) => request("WatchClerkTokenRequests", id));
   expect(await use(...streams)).toBe("closed");
   expect(await use(request("GetInfo"))).toBe("answered");

@@ -21,11 +21,16 @@ export async function openKeyring(): Promise<Keyring> {
     env: { PATH: process.env["PATH"], HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home },
     stdio: ["pipe", "pipe", "ignore"], // the bus reports each service that it starts
   });
-  const exited = once(session, "exit");
+  let isWanted = true;
+  const exited = once(session, "exit").then(([code, signal]) => {
+    // The browser aborts when its bus goes, and then a test sees only a page that does not answer.
+    if (isWanted) console.error("The keyring's bus has ended too early:", signal ?? code);
+  });
   const [address] = (await once(session.stdout, "data")) as [Buffer];
   return {
     env: { DBUS_SESSION_BUS_ADDRESS: address.toString() },
     async [Symbol.asyncDispose]() {
+      isWanted = false;
       session.stdin.end();
       await exited;
       rmSync(home, { recursive: true, force: true, maxRetries: 20 });
