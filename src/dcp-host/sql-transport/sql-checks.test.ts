@@ -5,11 +5,16 @@ import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
 import { judgeByGrammar } from "./grammars.ts";
 import { type AskGrammar, validateDcpLocalSqlRequest } from "./sql-checks.ts";
 
+const askHere: AskGrammar = async (kind, text) => {
+  await new Promise(setImmediate); // the test runner gives up a process that stays silent for long
+  return judgeByGrammar(kind, text);
+};
+
 async function refusalOf(
   engine: DcpSqlEngine,
   sql: string,
   names: readonly string[] = [],
-  askGrammar: AskGrammar = async (kind, text) => judgeByGrammar(kind, text),
+  askGrammar = askHere,
 ): Promise<string | undefined> {
   try {
     const parameters = Object.fromEntries(names.map((name) => [name, 1]));
