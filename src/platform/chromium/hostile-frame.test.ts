@@ -235,8 +235,8 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
 
   const requests = () =>
     heard.map((line) => line.replace(test.site, "").replace(test.otherSite, ""));
-  const ending = attempt.mayLoseOutcome ? expect.any(String) : outcome;
-  await expect.poll(() => outcomes.at(-1)).toEqual(ending);
+  const endings = attempt.mayLoseOutcome ? [outcome, "waits", "loaded"] : [outcome];
+  await expect.poll(() => outcomes.at(-1)).toBeOneOf(endings);
   await expect.poll(requests).toEqual(attempt.heard);
   await delay(300); // for what must not happen
   stop();
