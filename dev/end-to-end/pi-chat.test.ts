@@ -32,6 +32,9 @@ import {
 } from "../testing/pi-chat.ts";
 import { processesThatUse } from "../testing/running-desktop.ts";
 
+// A test starts Pi up to three times, and Claude for every message.
+vi.setConfig({ testTimeout: 600_000 });
+
 const LOOPBACK_TOKEN = "planted-loopback-token";
 const GREETING = "Hello from the scripted model.";
 
@@ -139,6 +142,8 @@ it("is a normal place to work, also for two chats that start at once", async () 
         bash("node -p '6 * 7' > $(mktemp) && echo written"),
         call("read", { path: ".opencode/skills/kelto-docs/SKILL.md" }),
         call("read", { path: join(worktree, "a.txt") }),
+        bash("echo R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7 | base64 -d > dot"),
+        call("read", { path: "dot" }),
       ),
     ),
     newChat().send(
@@ -155,6 +160,8 @@ it("is a normal place to work, also for two chats that start at once", async () 
     "written\n",
     expect.stringContaining("How to write"),
     expect.stringContaining("outside the allowed workspace directories"),
+    "(no output)",
+    expect.stringContaining("Read image file [image/gif]"),
   ]);
   expect(inWorktree.results).toHaveLength(3);
   expect(String(git(worktree, "show", "--format=%s"))).toMatch(/^Second.*\+two.*\+new/s);

@@ -1,39 +1,54 @@
 /** Saves a download without holding it in memory. */
-import { open, rm } from "node:fs/promises";
-import { pipeline } from "node:stream/promises";
+import { type FileHandle, open, rm } from "node:fs/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
-const BYTES_BETWEEN_COLLECTIONS = 4_000_000;
-/** So much may arrive during a write, and goes out in the next one. */
-const WAITING_BYTES = 1_000_000;
+/** For writes of twice this size Linux takes huge pages, which in a virtual machine was 20 times slower. */
+const BLOCK_BYTES = 1024 * 1024;
 
-/** The file must not exist, and only this user can read it. After a failure nothing of it stays. */
+/**
+ * The file must not exist, and only this user can read it. After a failure nothing of it stays.
+ * `signal` is the one that ends `body`.
+ */
 export async function writeStreamToFile(
   body: AsyncIterable<Uint8Array>,
   path: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const file = await open(path, "wx", 0o600);
+  await using file = await open(path, "wx", 0o600);
   try {
-    const sink = file.createWriteStream({ highWaterMark: WAITING_BYTES }); // closes the file
-    await pipeline(collectingBehind(body), sink, { signal });
+    await copyInBlocks(body, file);
   } catch (error) {
     await rm(path, { force: true });
     throw signal.aborted ? signal.reason : error; // which says more than "aborted"
   }
 }
 
-/** Left to itself, the engine lets some 80 MB of written pieces pile up before it frees them. */
-async function* collectingBehind(body: AsyncIterable<Uint8Array>) {
-  let uncollected = 0;
-  for await (const piece of body) {
-    yield piece;
-    uncollected += piece.length;
-    if (uncollected < BYTES_BETWEEN_COLLECTIONS) continue;
-    uncollected = 0;
-    (collector ??= takeCollector())({ type: "minor" });
+/** One block fills while the other is written, so no piece of the body waits for the disk. */
+async function copyInBlocks(body: AsyncIterable<Uint8Array>, file: FileHandle): Promise<void> {
+  let [block, other] = [Buffer.allocUnsafe(BLOCK_BYTES), Buffer.allocUnsafe(BLOCK_BYTES)];
+  let filled = 0;
+  let writing = Promise.resolve();
+  for await (let piece of body) {
+    while (filled + piece.length > BLOCK_BYTES) {
+      block.set(piece.subarray(0, BLOCK_BYTES - filled), filled);
+      piece = piece.subarray(BLOCK_BYTES - filled);
+      await writing;
+      writing = writeWhole(file, block);
+      writing.catch(() => {}); // it is awaited later
+      [block, other, filled] = [other, block, 0];
+      // Left to itself, the engine lets some 80 MB of pieces pile up, each in fresh memory.
+      (collector ??= takeCollector())({ type: "minor" });
+    }
+    block.set(piece, filled);
+    filled += piece.length;
   }
+  await writing;
+  await writeWhole(file, block.subarray(0, filled));
+}
+
+async function writeWhole(file: FileHandle, bytes: Uint8Array): Promise<void> {
+  for (let at = 0; at < bytes.length;) at += (await file.write(bytes, at)).bytesWritten;
 }
 
 let collector: NodeJS.GCFunction | undefined;

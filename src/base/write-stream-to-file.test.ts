@@ -1,0 +1,14 @@
+import { randomBytes } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { Readable } from "node:stream";
+import { expect, it } from "vitest";
+import { temporaryFolder } from "./testing/temporary-folder.ts";
+import { writeStreamToFile } from "./write-stream-to-file.ts";
+
+it("keeps every byte in its place, whatever the sizes of the pieces", async () => {
+  const pieces = [2 ** 21, 0, 1, 2 ** 21 - 2, 5_000_000, 7].map((size) => randomBytes(size));
+  const path = join(temporaryFolder(), "file");
+  await writeStreamToFile(Readable.from(pieces), path, new AbortController().signal);
+  expect(readFileSync(path).equals(Buffer.concat(pieces))).toBe(true);
+});
