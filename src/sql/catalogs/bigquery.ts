@@ -81,7 +81,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
     {
       name: "SEARCH",
       signature:
-        "SEARCH(data_to_search, search_query[, json_scope => scope][, analyzer => name]) -> BOOL",
+        "SEARCH(data_to_search, search_query[, json_scope => scope][, analyzer => name][, analyzer_options => json]) -> BOOL",
       description:
         "Tells whether a column or row holds all words of a search query, using a search index where there is one.",
       example: "SELECT SEARCH('Payment failed twice', 'failed'); -- true",
@@ -90,7 +90,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
     {
       name: "VECTOR_SEARCH",
       signature:
-        "VECTOR_SEARCH(TABLE base_table, column_to_search, TABLE query_table[, top_k => count][, distance_type => type]) -> TABLE",
+        "VECTOR_SEARCH(TABLE base_table, column_to_search, TABLE query_table[, query_column_to_search => column][, top_k => count][, distance_type => type][, options => json]) -> TABLE",
       description:
         "Finds for each row of the query table the rows of the base table with the nearest embeddings and returns them with their distance.",
       example:

@@ -37,15 +37,16 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs(undefined, inFolder("binary-functions"), [
     {
       name: "FROM_BINARY",
-      signature: "FROM_BINARY(binary, format) -> VARCHAR",
+      signature: "FROM_BINARY(binary[, format]) -> VARCHAR",
       description: "Writes bytes as text in the format hex, encode64 or utf8.",
       example: "SELECT FROM_BINARY(TO_BINARY('6869', 'hex'), 'utf8'); -- hi",
       snippet: "FROM_BINARY($1, '$2')$0",
     },
     {
       name: "TO_BINARY",
-      signature: "TO_BINARY(str, format) -> VARBINARY",
-      description: "Reads bytes from a text in the format hex, encode64 or utf8.",
+      signature: "TO_BINARY(str[, format]) -> VARBINARY",
+      description:
+        "Reads bytes from a text in the format hex (the default), encode64 or utf8. A text that does not fit gives no bytes.",
       example: "SELECT TO_BINARY('6869', 'hex');",
       snippet: "TO_BINARY($1, '$2')$0",
     },
@@ -58,17 +59,17 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs(undefined, inFolder("dict-functions"), [
     {
       name: "DICT_MAPPING",
-      signature: "DICT_MAPPING(table, key, ...) -> ANY",
+      signature: "DICT_MAPPING(table, key, ...[, value_column][, null_if_missing]) -> ANY",
       description:
-        "Looks up a key in a primary key table and returns its value, by default that of the auto-increment column.",
+        "Returns a key's value in a primary key table, by default the auto-increment column. A missing key fails by default.",
       example: "SELECT DICT_MAPPING('customer_ids', customer_name) FROM orders;",
       snippet: "DICT_MAPPING('$1', $2)$0",
     },
     {
       name: "DICTIONARY_GET",
-      signature: "DICTIONARY_GET(dictionary, key, ...) -> STRUCT",
+      signature: "DICTIONARY_GET(dictionary, key, ...[, null_if_missing]) -> STRUCT",
       description:
-        "Looks up a key in a dictionary object and returns its value columns as a struct.",
+        "Looks up a key in a dictionary object and returns its value columns as a struct. A missing key fails by default.",
       example: "SELECT DICTIONARY_GET('regions', region) FROM orders;",
       snippet: "DICTIONARY_GET('$1', $2)$0",
     },

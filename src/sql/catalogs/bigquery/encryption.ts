@@ -91,7 +91,8 @@ export const encryptionFunctions: readonly FunctionEntry[] = [
   {
     name: "KEYS.NEW_KEYSET",
     signature: "KEYS.NEW_KEYSET(key_type) -> BYTES",
-    description: "Creates a keyset with one new random key of the given type.",
+    description:
+      "Creates a keyset with one new random key, of the type AEAD_AES_GCM_256 for AEAD.ENCRYPT or DETERMINISTIC_AEAD_AES_SIV_CMAC_256 for DETERMINISTIC_ENCRYPT.",
     example: "SELECT KEYS.NEW_KEYSET('AEAD_AES_GCM_256')",
     snippet: "KEYS.NEW_KEYSET('$1')$0",
   },

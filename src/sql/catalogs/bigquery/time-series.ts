@@ -33,7 +33,7 @@ export const timeSeriesFunctions: readonly FunctionEntry[] = [
   {
     name: "GAP_FILL",
     signature:
-      "GAP_FILL(TABLE time_series_table, time_series_column, bucket_width[, partitioning_columns => columns][, value_columns => columns][, origin => origin]) -> TABLE",
+      "GAP_FILL(TABLE time_series_table, time_series_column, bucket_width[, partitioning_columns => columns][, value_columns => columns][, origin => origin][, ignore_null_values => boolean]) -> TABLE",
     description:
       "Returns a time series with one row for each bucket of the column named in quotes, filling gaps with NULL, the last value or a linear interpolation.",
     example:

@@ -27,8 +27,9 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "AVG",
-    signature: "AVG(expr) -> DOUBLE",
-    description: "Returns the arithmetic mean of the values that are not NULL.",
+    signature: "AVG([DISTINCT] expr) -> NUMERIC",
+    description:
+      "Returns the arithmetic mean of the values that are not NULL: a DECIMAL for decimals, a DOUBLE for other numbers.",
     example: "SELECT AVG(total) FROM orders;",
     snippet: "AVG($1)$0",
   },
@@ -48,7 +49,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "COUNT",
-    signature: "COUNT(expr) -> BIGINT",
+    signature: "COUNT([DISTINCT] expr) -> BIGINT",
     description: "Counts the rows in which the expression is not NULL, or with * all rows.",
     example: "SELECT COUNT(*) FROM orders;",
     snippet: "COUNT($1)$0",
@@ -113,9 +114,9 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "GROUP_CONCAT",
-    signature: "GROUP_CONCAT([DISTINCT] expr [SEPARATOR str]) -> VARCHAR",
+    signature: "GROUP_CONCAT([DISTINCT] expr [ORDER BY key] [SEPARATOR str]) -> VARCHAR",
     description:
-      "Joins the values of a group into one text, by default with commas and without NULLs.",
+      "Joins a group's values without NULLs, by default with commas, and cuts the text at group_concat_max_len (1024 unless set).",
     example: "SELECT GROUP_CONCAT(region SEPARATOR '; ') FROM orders;",
     snippet: "GROUP_CONCAT($1)$0",
   },
@@ -251,7 +252,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
     name: "PERCENTILE_DISC",
     signature: "PERCENTILE_DISC(expr, percentile) -> ANY",
     description:
-      "Returns the first value of the sorted group at or beyond a fraction from 0 to 1, without interpolating.",
+      "Returns the value at a fraction from 0 to 1 of the sorted group, or the larger neighbor when that falls between two.",
     example: "SELECT PERCENTILE_DISC(total, 0.5) FROM orders;",
     snippet: "PERCENTILE_DISC($1, $2)$0",
   },
@@ -304,15 +305,15 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "STRING_AGG",
-    signature: "STRING_AGG([DISTINCT] expr, delimiter) -> VARCHAR",
+    signature: "STRING_AGG([DISTINCT] expr, delimiter [ORDER BY key]) -> VARCHAR",
     description:
-      "Joins the texts of a group into one, with the separator between them and without NULLs.",
+      "Joins a group's texts with the delimiter and without NULLs, and cuts the text at group_concat_max_len (1024 unless set).",
     example: "SELECT STRING_AGG(region, ', ') FROM orders;",
     snippet: "STRING_AGG($1, '$2')$0",
   },
   {
     name: "SUM",
-    signature: "SUM(expr) -> NUMERIC",
+    signature: "SUM([DISTINCT] expr) -> NUMERIC",
     description: "Adds up the values of the group, ignoring NULLs.",
     example: "SELECT SUM(total) FROM orders;",
     snippet: "SUM($1)$0",

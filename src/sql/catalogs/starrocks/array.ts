@@ -18,8 +18,9 @@ export const arrayFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "ARRAY_AGG",
-    signature: "ARRAY_AGG(expr) -> ARRAY",
-    description: "Collects the values of a group into an array.",
+    signature: "ARRAY_AGG([DISTINCT] expr [ORDER BY key]) -> ARRAY",
+    description:
+      "Collects the values of a group, NULLs too, into an array, whose order is arbitrary without ORDER BY.",
     example: "SELECT ARRAY_AGG(total) FROM orders;",
     snippet: "ARRAY_AGG($1)$0",
   },
@@ -83,8 +84,9 @@ export const arrayFunctions: readonly FunctionEntry[] = [
   {
     name: "ARRAY_DISTINCT",
     signature: "ARRAY_DISTINCT(array) -> ARRAY",
-    description: "Returns an array in which each of the elements occurs only once.",
-    example: "SELECT ARRAY_DISTINCT([3, 1, 2]);",
+    description:
+      "Returns an array in which each of the elements occurs only once, not necessarily in their former order.",
+    example: "SELECT ARRAY_DISTINCT([7, 7, 7]); -- [7]",
     snippet: "ARRAY_DISTINCT($1)$0",
   },
   {
@@ -111,9 +113,9 @@ export const arrayFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "ARRAY_INTERSECT",
-    signature: "ARRAY_INTERSECT(array1, array2) -> ARRAY",
-    description: "Returns the elements that occur in both arrays, each once.",
-    example: "SELECT ARRAY_INTERSECT([3, 1, 2], [3, 1, 2]);",
+    signature: "ARRAY_INTERSECT(array1, array2, ...) -> ARRAY",
+    description: "Returns the elements that occur in all of the arrays, each once.",
+    example: "SELECT ARRAY_INTERSECT([3, 1, 2], [2, 9]); -- [2]",
     snippet: "ARRAY_INTERSECT($1, $2)$0",
   },
   {
@@ -186,14 +188,15 @@ export const arrayFunctions: readonly FunctionEntry[] = [
   {
     name: "ARRAY_SORT",
     signature: "ARRAY_SORT(array) -> ARRAY",
-    description: "Returns the elements of an array in ascending order.",
+    description: "Returns the elements of an array in ascending order, with NULLs first.",
     example: "SELECT ARRAY_SORT([3, 1, 2]); -- [1,2,3]",
     snippet: "ARRAY_SORT($1)$0",
   },
   {
     name: "ARRAY_SORTBY",
-    signature: "ARRAY_SORTBY(array, keys) -> ARRAY",
-    description: "Sorts an array by the ascending order of a second array of the same length.",
+    signature: "ARRAY_SORTBY(array, keys, ...) -> ARRAY",
+    description:
+      "Sorts an array by the ascending order of a second array of the same length; further arrays break ties.",
     example: "SELECT ARRAY_SORTBY(['c', 'a', 'b'], [3, 1, 2]); -- [\"a\",\"b\",\"c\"]",
     snippet: "ARRAY_SORTBY($1, $2)$0",
   },

@@ -21,14 +21,16 @@ export const bitmapFunctions: readonly FunctionEntry[] = [
     name: "BITMAP_AND",
     signature: "BITMAP_AND(lhs, rhs) -> BITMAP",
     description: "Returns the values that are in both bitmaps.",
-    example: "SELECT BITMAP_AND(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'));",
+    example:
+      "SELECT BITMAP_TO_STRING(BITMAP_AND(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'))); -- 3",
     snippet: "BITMAP_AND($1, $2)$0",
   },
   {
     name: "BITMAP_ANDNOT",
     signature: "BITMAP_ANDNOT(lhs, rhs) -> BITMAP",
     description: "Returns the values that are in the first bitmap but not in the second.",
-    example: "SELECT BITMAP_ANDNOT(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'));",
+    example:
+      "SELECT BITMAP_TO_STRING(BITMAP_ANDNOT(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'))); -- 1,2",
     snippet: "BITMAP_ANDNOT($1, $2)$0",
   },
   {
@@ -115,28 +117,31 @@ export const bitmapFunctions: readonly FunctionEntry[] = [
     name: "BITMAP_OR",
     signature: "BITMAP_OR(lhs, rhs) -> BITMAP",
     description: "Returns the values that are in either bitmap.",
-    example: "SELECT BITMAP_OR(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'));",
+    example:
+      "SELECT BITMAP_TO_STRING(BITMAP_OR(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'))); -- 1,2,3,4",
     snippet: "BITMAP_OR($1, $2)$0",
   },
   {
     name: "BITMAP_REMOVE",
     signature: "BITMAP_REMOVE(bitmap, value) -> BITMAP",
     description: "Returns a bitmap without the given integer.",
-    example: "SELECT BITMAP_REMOVE(BITMAP_FROM_STRING('1,2,3'), 2);",
+    example: "SELECT BITMAP_TO_STRING(BITMAP_REMOVE(BITMAP_FROM_STRING('1,2,3'), 2)); -- 1,3",
     snippet: "BITMAP_REMOVE($1, $2)$0",
   },
   {
     name: "BITMAP_SUBSET_IN_RANGE",
     signature: "BITMAP_SUBSET_IN_RANGE(bitmap, start, end) -> BITMAP",
     description: "Returns the values of a bitmap from start up to but not including end.",
-    example: "SELECT BITMAP_SUBSET_IN_RANGE(BITMAP_FROM_STRING('1,2,3'), 1, 3);",
+    example:
+      "SELECT BITMAP_TO_STRING(BITMAP_SUBSET_IN_RANGE(BITMAP_FROM_STRING('1,2,3'), 1, 3)); -- 1,2",
     snippet: "BITMAP_SUBSET_IN_RANGE($1, $2, $3)$0",
   },
   {
     name: "BITMAP_SUBSET_LIMIT",
     signature: "BITMAP_SUBSET_LIMIT(bitmap, start, limit) -> BITMAP",
     description: "Returns at most limit values of a bitmap, beginning at the value start.",
-    example: "SELECT BITMAP_SUBSET_LIMIT(BITMAP_FROM_STRING('1,2,3'), 2, 1);",
+    example:
+      "SELECT BITMAP_TO_STRING(BITMAP_SUBSET_LIMIT(BITMAP_FROM_STRING('1,2,3'), 2, 1)); -- 2",
     snippet: "BITMAP_SUBSET_LIMIT($1, $2, $3)$0",
   },
   {
@@ -192,7 +197,8 @@ export const bitmapFunctions: readonly FunctionEntry[] = [
     name: "BITMAP_XOR",
     signature: "BITMAP_XOR(lhs, rhs) -> BITMAP",
     description: "Returns the values that are in exactly one of two bitmaps.",
-    example: "SELECT BITMAP_XOR(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'));",
+    example:
+      "SELECT BITMAP_TO_STRING(BITMAP_XOR(BITMAP_FROM_STRING('1,2,3'), BITMAP_FROM_STRING('3,4'))); -- 1,2,4",
     snippet: "BITMAP_XOR($1, $2)$0",
   },
   {
@@ -208,7 +214,7 @@ export const bitmapFunctions: readonly FunctionEntry[] = [
     signature: "SUB_BITMAP(bitmap, offset, length) -> BITMAP",
     description:
       "Returns at most length values of a bitmap, beginning at a position counted from 0.",
-    example: "SELECT SUB_BITMAP(BITMAP_FROM_STRING('1,2,3'), 0, 2);",
+    example: "SELECT BITMAP_TO_STRING(SUB_BITMAP(BITMAP_FROM_STRING('1,2,3'), 0, 2)); -- 1,2",
     snippet: "SUB_BITMAP($1, $2, $3)$0",
   },
   {

@@ -4,14 +4,14 @@ import type { FunctionEntry } from "../format.ts";
 export const cryptographicFunctions: readonly FunctionEntry[] = [
   {
     name: "AES_DECRYPT",
-    signature: "AES_DECRYPT(str, key) -> VARCHAR",
+    signature: "AES_DECRYPT(str, key[, iv, mode[, aad]]) -> VARCHAR",
     description: "Decrypts what AES_ENCRYPT made with the same key.",
     example: "SELECT AES_DECRYPT(AES_ENCRYPT('hello', 'my key'), 'my key'); -- hello",
     snippet: "AES_DECRYPT($1, $2)$0",
   },
   {
     name: "AES_ENCRYPT",
-    signature: "AES_ENCRYPT(str, key) -> VARCHAR",
+    signature: "AES_ENCRYPT(str, key[, iv, mode[, aad]]) -> VARCHAR",
     description:
       "Encrypts a text with AES, by default with 128 bits in ECB mode, and returns the raw bytes.",
     example: "SELECT TO_BASE64(AES_ENCRYPT('hello', 'my key'));",
@@ -77,7 +77,8 @@ export const cryptographicFunctions: readonly FunctionEntry[] = [
   {
     name: "SM3",
     signature: "SM3(str) -> VARCHAR",
-    description: "Returns the 256-bit SM3 hash of a text in hexadecimal digits.",
+    description:
+      "Returns the 256-bit SM3 hash of a text in hexadecimal digits, with a blank between groups of eight.",
     example: "SELECT SM3('hello');",
     snippet: "SM3($1)$0",
   },

@@ -43,7 +43,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "CURRENT_TIMESTAMP",
-    signature: "CURRENT_TIMESTAMP() -> DATETIME",
+    signature: "CURRENT_TIMESTAMP([precision]) -> DATETIME",
     description: "Returns the current date and time in the session's time zone, like NOW.",
     example: "SELECT CURRENT_TIMESTAMP();",
     snippet: "CURRENT_TIMESTAMP()$0",
@@ -197,7 +197,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "FROM_UNIXTIME",
-    signature: "FROM_UNIXTIME(seconds[, format]) -> VARCHAR/DATETIME",
+    signature: "FROM_UNIXTIME(seconds[, format]) -> VARCHAR",
     description:
       "Writes Unix seconds as a date and time in the session's time zone, after a format if one is given.",
     example: "SELECT FROM_UNIXTIME(1710498645);",
@@ -345,8 +345,9 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "NOW",
-    signature: "NOW() -> DATETIME",
-    description: "Returns the current date and time in the session's time zone.",
+    signature: "NOW([precision]) -> DATETIME",
+    description:
+      "Returns the current date and time in the session's time zone, in whole seconds or with up to 6 decimal places.",
     example: "SELECT NOW();",
     snippet: "NOW()$0",
   },
@@ -401,9 +402,9 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "STR_TO_DATE",
-    signature: "STR_TO_DATE(str, format) -> DATETIME",
+    signature: "STR_TO_DATE(str, format) -> DATE/DATETIME",
     description:
-      "Reads a date and time from a text after a format with % codes, giving NULL when it does not fit.",
+      "Reads a text after a format with % codes, as a DATE when the format has no time of day. A misfit gives NULL.",
     example: "SELECT STR_TO_DATE('15.03.24', '%e.%m.%y');",
     snippet: "STR_TO_DATE($1, '$2')$0",
   },

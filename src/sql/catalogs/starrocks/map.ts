@@ -35,7 +35,7 @@ export const mapFunctions: readonly FunctionEntry[] = [
     name: "MAP_CONCAT",
     signature: "MAP_CONCAT(map1, map2, ...) -> MAP",
     description: "Merges maps into one; for a key that occurs in several, the last value wins.",
-    example: "SELECT MAP_CONCAT(MAP{'a': 1, 'b': 2}, MAP{'a': 1, 'b': 2});",
+    example: "SELECT MAP_CONCAT(MAP{'a': 1, 'b': 2}, MAP{'b': 5});",
     snippet: "MAP_CONCAT($1, $2)$0",
   },
   {

@@ -84,7 +84,7 @@ export const mathFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "COS_SIMILARITY",
-    signature: "COSINE_SIMILARITY(a, b) -> DOUBLE",
+    signature: "COSINE_SIMILARITY(a, b) -> FLOAT",
     description:
       "Returns the cosine of the angle between two vectors, from -1 to 1. It is called as COSINE_SIMILARITY.",
     example: "SELECT COSINE_SIMILARITY([1.0, 0.0], [0.0, 2.0]); -- 0",
@@ -92,7 +92,7 @@ export const mathFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "COS_SIMILARITY_NORM",
-    signature: "COSINE_SIMILARITY_NORM(a, b) -> DOUBLE",
+    signature: "COSINE_SIMILARITY_NORM(a, b) -> FLOAT",
     description:
       "Returns the cosine of the angle between two vectors of length 1. It is called as COSINE_SIMILARITY_NORM.",
     example: "SELECT COSINE_SIMILARITY_NORM([1.0, 0.0], [0.0, 1.0]); -- 0",
@@ -157,14 +157,14 @@ export const mathFunctions: readonly FunctionEntry[] = [
   {
     name: "GREATEST",
     signature: "GREATEST(expr1, expr2, ...) -> ANY",
-    description: "Returns the largest of its arguments.",
+    description: "Returns the largest of its arguments, or NULL when any of them is NULL.",
     example: "SELECT GREATEST(3, 7, 5);",
     snippet: "GREATEST($1, $2)$0",
   },
   {
     name: "LEAST",
     signature: "LEAST(expr1, expr2, ...) -> ANY",
-    description: "Returns the smallest of its arguments.",
+    description: "Returns the smallest of its arguments, or NULL when any of them is NULL.",
     example: "SELECT LEAST(3, 7, 5);",
     snippet: "LEAST($1, $2)$0",
   },

@@ -34,8 +34,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "CHARACTER_LENGTH",
     signature: "CHARACTER_LENGTH(str) -> INT",
-    description:
-      "Returns the number of characters in a text. Another name for CHAR_LENGTH. An alias of CHAR_LENGTH.",
+    description: "Returns the number of characters in a text. An alias of CHAR_LENGTH.",
     example: "SELECT CHARACTER_LENGTH('hello'); -- 5",
     snippet: "CHARACTER_LENGTH($1)$0",
   },
@@ -165,9 +164,9 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "LPAD",
-    signature: "LPAD(str, length, pad) -> VARCHAR",
+    signature: "LPAD(str, length[, pad]) -> VARCHAR",
     description:
-      "Fills a text on the left with the pad up to the length, and cuts a longer text down to it.",
+      "Fills a text on the left with blanks or the pad up to the length, and cuts a longer text down to it.",
     example: "SELECT LPAD('7', 3, '0'); -- 007",
     snippet: "LPAD($1, $2, '$3')$0",
   },
@@ -189,7 +188,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "NGRAM_SEARCH",
     signature: "NGRAM_SEARCH(haystack, needle, gram_num) -> DOUBLE",
     description:
-      "Rates from 0 to 1 how alike two texts are by the runs of gram_num characters that they share.",
+      "Rates from 0 to 1 how alike a text and a constant needle are by the runs of gram_num characters that they share.",
     example: "SELECT NGRAM_SEARCH(region, 'northern', 4) FROM orders;",
     snippet: "NGRAM_SEARCH($1, '$2', $3)$0",
   },
@@ -223,8 +222,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "REVERSE",
-    signature: "REVERSE(str) -> VARCHAR",
-    description: "Returns the characters of a text in reverse order.",
+    signature: "REVERSE(value) -> ANY",
+    description: "Returns the characters of a text, or the elements of an array, in reverse order.",
     example: "SELECT REVERSE('abc'); -- cba",
     snippet: "REVERSE($1)$0",
   },
@@ -237,9 +236,9 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "RPAD",
-    signature: "RPAD(str, length, pad) -> VARCHAR",
+    signature: "RPAD(str, length[, pad]) -> VARCHAR",
     description:
-      "Fills a text on the right with the pad up to the length, and cuts a longer text down to it.",
+      "Fills a text on the right with blanks or the pad up to the length, and cuts a longer text down to it.",
     example: "SELECT RPAD('7', 3, '0'); -- 700",
     snippet: "RPAD($1, $2, '$3')$0",
   },
@@ -267,7 +266,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "SPLIT_PART",
     signature: "SPLIT_PART(str, delimiter, index) -> VARCHAR",
-    description: "Cuts a text at each delimiter and returns one piece, counted from 1.",
+    description:
+      "Cuts a text at each delimiter and returns one piece, counted from 1, or from the end when the index is negative.",
     example: "SELECT SPLIT_PART('a,b,c', ',', 2); -- b",
     snippet: "SPLIT_PART($1, '$2', $3)$0",
   },
@@ -322,7 +322,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "SUBSTR",
     signature: "SUBSTR(str, start[, length]) -> VARCHAR",
     description:
-      "Returns the part of a text that begins at a position counted from 1 and has the given length, or else runs to the end.",
+      "Returns a text's part from a position counted from 1, or from the end when negative, with the given length or all the rest.",
     example: "SELECT SUBSTR('hello', 2, 3); -- ell",
     snippet: "SUBSTR($1, $2, $3)$0",
     docPath: "string-functions/substring",
@@ -331,7 +331,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "SUBSTRING",
     signature: "SUBSTRING(str, start[, length]) -> VARCHAR",
     description:
-      "Returns the part of a text that begins at a position counted from 1 and has the given length, or else runs to the end, like SUBSTR.",
+      "Returns a text's part from a position counted from 1, or from the end when negative, up to the given length, like SUBSTR.",
     example: "SELECT SUBSTRING('hello', 2, 3); -- ell",
     snippet: "SUBSTRING($1, $2, $3)$0",
   },
@@ -354,7 +354,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "TRANSLATE",
     signature: "TRANSLATE(str, from, to) -> VARCHAR",
     description:
-      "Replaces each character found in the first list by the one at the same place in the second.",
+      "Replaces each character found in the first list by the one at the same place in the second, or drops it if there is none.",
     example: "SELECT TRANSLATE('hello', 'el', 'ip'); -- hippo",
     snippet: "TRANSLATE($1, '$2', '$3')$0",
   },

@@ -19,7 +19,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "FIRST_VALUE",
-    signature: "FIRST_VALUE(expr) OVER (...) -> ANY",
+    signature: "FIRST_VALUE(expr [IGNORE NULLS]) OVER (...) -> ANY",
     description: "Returns the value from the first row of the window frame.",
     example:
       "SELECT FIRST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders;",
@@ -35,8 +35,9 @@ export const windowFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "LAST_VALUE",
-    signature: "LAST_VALUE(expr) OVER (...) -> ANY",
-    description: "Returns the value from the last row of the window frame.",
+    signature: "LAST_VALUE(expr [IGNORE NULLS]) OVER (...) -> ANY",
+    description:
+      "Returns the value from the last row of the window frame, which by default ends at the current row.",
     example:
       "SELECT LAST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders;",
     snippet: "LAST_VALUE($1) OVER ($2)$0",
@@ -53,7 +54,7 @@ export const windowFunctions: readonly FunctionEntry[] = [
     name: "NTH_VALUE",
     signature: "NTH_VALUE(expr, n) OVER (...) -> ANY",
     description:
-      "Returns the value from row n of the window frame, counted from 1, or NULL when there are fewer rows.",
+      "Standard SQL for the value from row n of the window frame. StarRocks lacks it: use FIRST_VALUE, LAG or LEAD.",
     example:
       "SELECT NTH_VALUE(region, 2) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders;",
     snippet: "NTH_VALUE($1, $2) OVER ($3)$0",
