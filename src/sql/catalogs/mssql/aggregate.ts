@@ -42,7 +42,8 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "SUM",
     signature: "SUM([ALL | DISTINCT] expression) -> numeric",
-    description: "Adds up the values of the group, ignoring NULLs.",
+    description:
+      "Adds up the values of the group, ignoring NULLs. The sum of int values is an int too, and can overflow.",
     example: "SELECT SUM(total) FROM orders",
     snippet: "SUM($1)$0",
   },

@@ -30,7 +30,8 @@ export const conversionFunctions: readonly FunctionEntry[] = [
   {
     name: "TRY_CAST",
     signature: "TRY_CAST(expression AS data_type [(length)]) -> data_type",
-    description: "Converts a value to the named type, giving NULL where the value does not fit.",
+    description:
+      "Converts a value to the named type, giving NULL where the value does not fit. Types that never convert, such as int to xml, are still an error.",
     example: "SELECT TRY_CAST('abc' AS INTEGER)",
     snippet: "TRY_CAST($1 AS $2)$0",
   },
@@ -38,7 +39,7 @@ export const conversionFunctions: readonly FunctionEntry[] = [
     name: "TRY_CONVERT",
     signature: "TRY_CONVERT(data_type [(length)], expression [, style]) -> data_type",
     description:
-      "Converts a value to a type, with a style number for the format of dates and numbers. It returns NULL when the value does not fit.",
+      "Converts a value to a type, with a style number for the format of dates and numbers. A value that does not fit gives NULL, types that never convert an error.",
     example: "SELECT TRY_CONVERT(DATE, '15.03.2024', 104)",
     snippet: "TRY_CONVERT($1, $2)$0",
   },

@@ -52,7 +52,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
     name: "DATEADD",
     signature: "DATEADD(datepart, number, expression) -> same as expression",
     description:
-      "Adds a number of units such as days or months to a date or time; a negative number goes back.",
+      "Adds a number of units such as days or months to a date or time; a negative number goes back. A date written as text gives a datetime.",
     example: "SELECT DATEADD(day, 7, '2024-03-15')",
     snippet: "DATEADD($1, $2, $3)$0",
   },
@@ -145,7 +145,8 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   {
     name: "ISDATE",
     signature: "ISDATE(expression) -> int",
-    description: "Returns 1 when a value can be read as a datetime, otherwise 0.",
+    description:
+      "Returns 1 when a text can be read as a datetime, otherwise 0, also for NULL and for years before 1753.",
     example: "SELECT ISDATE('2024-02-30')",
     snippet: "ISDATE($1)$0",
   },

@@ -19,7 +19,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "CHARINDEX",
     signature: "CHARINDEX(substring, string [, start]) -> int",
-    description: "Returns where the substring first occurs, counted from 1, or 0 when it does not.",
+    description:
+      "Returns where the substring first occurs, counted from 1, or 0 when it does not. For a (max) type the result is a bigint.",
     example: "SELECT CHARINDEX('l', 'hello')",
     snippet: "CHARINDEX('$1', $2)$0",
   },
@@ -40,7 +41,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "DATALENGTH",
     signature: "DATALENGTH(expression) -> int",
-    description: "Returns the number of bytes that a value takes, trailing blanks included.",
+    description:
+      "Returns the number of bytes that a value takes, trailing blanks included. For a (max) type the result is a bigint.",
     example: "SELECT DATALENGTH(N'hello')",
     snippet: "DATALENGTH($1)$0",
   },
@@ -68,7 +70,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "LEN",
     signature: "LEN(string) -> int",
-    description: "Returns the number of characters in a text, not counting trailing blanks.",
+    description:
+      "Returns the number of characters in a text, not counting trailing blanks. For a (max) type the result is a bigint.",
     example: "SELECT LEN('hello ')",
     snippet: "LEN($1)$0",
   },
@@ -89,7 +92,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "NCHAR",
     signature: "NCHAR(integer_expression) -> nchar(1)",
-    description: "Returns the Unicode character with the given code.",
+    description:
+      "Returns the Unicode character with the given code. A code above 65535 gives NULL unless the collation supports supplementary characters.",
     example: "SELECT NCHAR(8364)",
     snippet: "NCHAR($1)$0",
   },
@@ -97,7 +101,7 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "PATINDEX",
     signature: "PATINDEX(pattern, expression) -> int",
     description:
-      "Returns where a LIKE pattern first matches, counted from 1, or 0 when it does not.",
+      "Returns where a LIKE pattern first matches, counted from 1, or 0 when it does not. Only with % on both sides is it found anywhere. For a (max) type the result is a bigint.",
     example: "SELECT PATINDEX('%[0-9]%', 'ab12')",
     snippet: "PATINDEX('%$1%', $2)$0",
   },
@@ -112,14 +116,16 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "REPLACE",
     signature: "REPLACE(string, search, replacement) -> varchar or nvarchar",
-    description: "Replaces every occurrence of the search text.",
+    description:
+      "Replaces every occurrence of the search text, compared by the collation. Any NULL argument gives NULL.",
     example: "SELECT REPLACE('a-b-c', '-', '+')",
     snippet: "REPLACE($1, '$2', '$3')$0",
   },
   {
     name: "REPLICATE",
     signature: "REPLICATE(string, count) -> varchar or nvarchar",
-    description: "Returns the text written the given number of times in a row.",
+    description:
+      "Returns the text written the given number of times in a row, cut to 8000 bytes unless it has a (max) type. A negative count gives NULL.",
     example: "SELECT REPLICATE('ab', 3)",
     snippet: "REPLICATE($1, $2)$0",
   },
@@ -155,7 +161,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "SPACE",
     signature: "SPACE(count) -> varchar",
-    description: "Returns a text of the given number of blanks.",
+    description:
+      "Returns a text of the given number of blanks, at most 8000. A negative count gives NULL.",
     example: "SELECT SPACE(3)",
     snippet: "SPACE($1)$0",
   },
@@ -163,8 +170,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "STR",
     signature: "STR(float_expression [, length [, decimals]]) -> varchar",
     description:
-      "Writes a number right-aligned in a text of the given length, by default 10 characters without decimals.",
-    example: "SELECT STR(123.456, 6, 1)",
+      "Writes a number right-aligned in a text of the given length, by default 10 characters without decimals. A number that does not fit gives asterisks.",
+    example: "SELECT STR(3.14159, 8, 2)",
     snippet: "STR($1)$0",
   },
   {
@@ -187,14 +194,15 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "STUFF",
     signature: "STUFF(string, start, length, replacement) -> varchar or nvarchar",
     description:
-      "Deletes characters from a position counted from 1 and puts the replacement in their place.",
+      "Deletes characters from a position counted from 1 and puts the replacement in their place. A position outside the text gives NULL.",
     example: "SELECT STUFF('hello', 2, 3, 'ipp')",
     snippet: "STUFF($1, $2, $3, '$4')$0",
   },
   {
     name: "SUBSTRING",
-    signature: "SUBSTRING(expression, start, length) -> same as expression",
-    description: "Returns the given number of characters from a position counted from 1.",
+    signature: "SUBSTRING(expression, start, length) -> varchar or nvarchar",
+    description:
+      "Returns the given number of characters from a position counted from 1. Binary data gives a varbinary.",
     example: "SELECT SUBSTRING('hello', 2, 3)",
     snippet: "SUBSTRING($1, $2, $3)$0",
   },
@@ -208,8 +216,9 @@ export const stringFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "TRIM",
-    signature: "TRIM([characters FROM] string) -> varchar or nvarchar",
-    description: "Removes blanks, or any of the given characters, from both ends of a text.",
+    signature: "TRIM([LEADING | TRAILING | BOTH] [characters FROM] string) -> varchar or nvarchar",
+    description:
+      "Removes blanks, or any of the given characters, from both ends of a text. Naming one end needs compatibility level 160.",
     example: "SELECT TRIM('  hello  ')",
     snippet: "TRIM($1)$0",
   },

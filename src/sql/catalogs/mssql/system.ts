@@ -80,7 +80,7 @@ export const systemFunctions: readonly FunctionEntry[] = [
     name: "ISNUMERIC",
     signature: "ISNUMERIC(expression) -> int",
     description:
-      "Returns 1 when a value can be converted to some numeric type, money included, otherwise 0.",
+      "Returns 1 when a value can be converted to some numeric type, money included, otherwise 0. A lone '+', '-' or '$' passes too.",
     example: "SELECT ISNUMERIC('12.5')",
     snippet: "ISNUMERIC($1)$0",
   },
@@ -111,7 +111,7 @@ export const systemFunctions: readonly FunctionEntry[] = [
     name: "OBJECT_ID",
     signature: "OBJECT_ID(object_name [, object_type]) -> int",
     description:
-      "Returns the ID of a table, view or other object, or NULL when there is none of that name.",
+      "Returns the ID of a table, view or other object, or NULL when the user can see none of that name.",
     example: "SELECT OBJECT_ID('dbo.orders')",
     snippet: "OBJECT_ID('$1')$0",
   },
@@ -139,14 +139,16 @@ export const systemFunctions: readonly FunctionEntry[] = [
   {
     name: "SESSION_USER",
     signature: "SESSION_USER -> nvarchar",
-    description: "Returns the name of the session's user in the current database.",
+    description:
+      "Returns the name of the database user whose rights apply now. After EXECUTE AS that is the impersonated user.",
     example: "SELECT SESSION_USER",
     snippet: "SESSION_USER$0",
   },
   {
     name: "SYSTEM_USER",
     signature: "SYSTEM_USER -> nvarchar",
-    description: "Returns the name of the login with which the session runs on the server.",
+    description:
+      "Returns the name of the login whose rights apply now on the server. After EXECUTE AS that is the impersonated login.",
     example: "SELECT SYSTEM_USER",
     snippet: "SYSTEM_USER$0",
   },

@@ -5,7 +5,8 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "ANY_VALUE",
     signature: "ANY_VALUE(expression) -> same as input",
-    description: "Returns the value from an arbitrary row of the group.",
+    description:
+      "Returns the value from an arbitrary row of the group, which may be a NULL although other rows have a value.",
     example: "SELECT ANY_VALUE(region) FROM orders",
     snippet: "ANY_VALUE($1)$0",
   },
@@ -43,7 +44,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "COUNT",
-    signature: "COUNT(expression) -> BIGINT",
+    signature: "COUNT(* | [DISTINCT | ALL] expression) -> BIGINT",
     description: "Counts the rows in which the expression is not NULL, or with * all rows.",
     example: "SELECT COUNT(*) FROM orders",
     snippet: "COUNT($1)$0",
@@ -61,7 +62,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
     signature:
       "LISTAGG([DISTINCT] expression [, 'delimiter']) [WITHIN GROUP (ORDER BY order_list)] -> VARCHAR(MAX)",
     description:
-      "Joins the values of a group into one text, with the delimiter between them and without NULLs.",
+      "Joins the values of a group into one text, with the delimiter between them and without NULLs or empty texts. A result too long for a VARCHAR is an error.",
     example: "SELECT LISTAGG(region, ', ') WITHIN GROUP (ORDER BY region) FROM orders",
     snippet: "LISTAGG($1, '$2') WITHIN GROUP (ORDER BY $3)$0",
   },
@@ -74,8 +75,9 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "MEDIAN",
-    signature: "MEDIAN(expression) -> DECIMAL | DOUBLE | DATE | TIMESTAMP",
-    description: "Returns the middle value of the group, or the mean of the two middle ones.",
+    signature: "MEDIAN(expression) -> DECIMAL | DOUBLE | DATE | TIMESTAMP | TIMESTAMPTZ",
+    description:
+      "Returns the middle value of the group, or the mean of the two middle ones, ignoring NULLs.",
     example: "SELECT MEDIAN(total) FROM orders",
     snippet: "MEDIAN($1)$0",
   },
@@ -108,24 +110,25 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "STDDEV",
-    signature: "STDDEV(expression) -> DOUBLE PRECISION",
+    signature: "STDDEV([DISTINCT | ALL] expression) -> DOUBLE PRECISION",
     description:
-      "Returns the standard deviation of the values, taken as a sample like STDDEV_SAMP.",
+      "Returns the standard deviation of the values, taken as a sample like STDDEV_SAMP. A single value gives NULL.",
     example: "SELECT STDDEV(total) FROM orders",
     snippet: "STDDEV($1)$0",
     docPath: "r_STDDEV_functions",
   },
   {
     name: "STDDEV_SAMP",
-    signature: "STDDEV_SAMP(expression) -> DOUBLE PRECISION",
-    description: "Returns the standard deviation of the values, taken as a sample.",
+    signature: "STDDEV_SAMP([DISTINCT | ALL] expression) -> DOUBLE PRECISION",
+    description:
+      "Returns the standard deviation of the values, taken as a sample. A single value gives NULL.",
     example: "SELECT STDDEV_SAMP(total) FROM orders",
     snippet: "STDDEV_SAMP($1)$0",
     docPath: "r_STDDEV_functions",
   },
   {
     name: "STDDEV_POP",
-    signature: "STDDEV_POP(expression) -> DOUBLE PRECISION",
+    signature: "STDDEV_POP([DISTINCT | ALL] expression) -> DOUBLE PRECISION",
     description: "Returns the standard deviation of the values, taken as the whole population.",
     example: "SELECT STDDEV_POP(total) FROM orders",
     snippet: "STDDEV_POP($1)$0",
@@ -140,23 +143,25 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "VAR_SAMP",
-    signature: "VAR_SAMP(expression) -> DOUBLE PRECISION",
-    description: "Returns the variance of the values, taken as a sample.",
+    signature: "VAR_SAMP([DISTINCT | ALL] expression) -> DOUBLE PRECISION",
+    description:
+      "Returns the variance of the values, taken as a sample. A single value gives NULL.",
     example: "SELECT VAR_SAMP(total) FROM orders",
     snippet: "VAR_SAMP($1)$0",
     docPath: "r_VARIANCE_functions",
   },
   {
     name: "VARIANCE",
-    signature: "VARIANCE(expression) -> DOUBLE PRECISION",
-    description: "Returns the variance of the values, taken as a sample like VAR_SAMP.",
+    signature: "VARIANCE([DISTINCT | ALL] expression) -> DOUBLE PRECISION",
+    description:
+      "Returns the variance of the values, taken as a sample like VAR_SAMP. A single value gives NULL.",
     example: "SELECT VARIANCE(total) FROM orders",
     snippet: "VARIANCE($1)$0",
     docPath: "r_VARIANCE_functions",
   },
   {
     name: "VAR_POP",
-    signature: "VAR_POP(expression) -> DOUBLE PRECISION",
+    signature: "VAR_POP([DISTINCT | ALL] expression) -> DOUBLE PRECISION",
     description: "Returns the variance of the values, taken as the whole population.",
     example: "SELECT VAR_POP(total) FROM orders",
     snippet: "VAR_POP($1)$0",

@@ -23,7 +23,7 @@ export const conditionalFunctions: readonly FunctionEntry[] = [
     name: "DECODE",
     signature: "DECODE(expression, search, result[, search, result ...][, default]) -> ANY",
     description:
-      "Returns the result that follows the first search value equal to the expression, otherwise the default or NULL.",
+      "Returns the result that follows the first search value equal to the expression, otherwise the default or NULL. Unlike in CASE, NULL matches NULL.",
     example: "SELECT DECODE(region, 'north', 1, 'south', 2, 0) FROM orders",
     snippet: "DECODE($1, $2, $3, $4)$0",
     docPath: "r_DECODE_expression",

@@ -21,7 +21,8 @@ export const conversionFunctions: readonly FunctionEntry[] = [
   {
     name: "TRY_CAST",
     signature: "TRY_CAST(expression AS type) -> type",
-    description: "Converts a value to the named type, giving NULL where the value does not fit.",
+    description:
+      "Converts a value to the named type, giving NULL where the value does not fit. Types that never convert, such as BOOLEAN to TIMESTAMP, are still an error.",
     example: "SELECT TRY_CAST('abc' AS INTEGER); -- NULL",
     snippet: "TRY_CAST($1 AS $2)$0",
   },
@@ -54,7 +55,7 @@ export const conversionFunctions: readonly FunctionEntry[] = [
     signature: "TEXT_TO_INT_ALT(expression [, 'format']) -> INTEGER",
     description:
       "Reads an integer from a text with Teradata's formatting rules, cutting off any fraction.",
-    example: "SELECT TEXT_TO_INT_ALT('123-'); -- -123",
+    example: "SELECT TEXT_TO_INT_ALT('42.9'); -- 42",
     snippet: "TEXT_TO_INT_ALT($1)$0",
   },
   {

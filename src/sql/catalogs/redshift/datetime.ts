@@ -90,7 +90,7 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     name: "DATE_TRUNC",
     signature: "DATE_TRUNC('unit', timestamp) -> TIMESTAMP",
     description:
-      "Returns the start of the unit, such as the day or the month, in which a time lies.",
+      "Returns the start of the unit, such as the day or the month, in which a time lies. A week begins on Monday.",
     example: "SELECT DATE_TRUNC('month', TIMESTAMP '2024-03-15 10:30:45')",
     snippet: "DATE_TRUNC('$1', $2)$0",
   },
@@ -115,7 +115,7 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
     signature: "INTERVAL_CMP(interval1, interval2) -> INTEGER",
     description:
       "Compares two intervals and returns -1, 0 or 1 when the first is shorter, equal or longer.",
-    example: "SELECT INTERVAL_CMP('3 days', '1 year'); -- -1",
+    example: "SELECT INTERVAL_CMP('36 hours', '2 days'); -- -1",
     snippet: "INTERVAL_CMP($1, $2)$0",
   },
   {
@@ -220,7 +220,8 @@ export const datetimeFunctions: readonly FunctionEntry[] = [
   {
     name: "TO_TIMESTAMP",
     signature: "TO_TIMESTAMP(string, 'format' [, is_strict]) -> TIMESTAMPTZ",
-    description: "Reads a timestamp from a text after a template.",
+    description:
+      "Reads a timestamp from a text after a template. Unless strict, a field beyond its range runs over into the next.",
     example: "SELECT TO_TIMESTAMP('2024-03-15 10:30', 'YYYY-MM-DD HH24:MI')",
     snippet: "TO_TIMESTAMP($1, '$2')$0",
   },

@@ -21,7 +21,8 @@ export const jsonFunctions: readonly FunctionEntry[] = [
   {
     name: "JSON_SERIALIZE",
     signature: "JSON_SERIALIZE(super_expression) -> VARCHAR",
-    description: "Writes a SUPER value as JSON text.",
+    description:
+      "Writes a SUPER value as JSON text. NULL becomes the text 'null', and a result too long for a VARCHAR is an error.",
     example: "SELECT JSON_SERIALIZE(JSON_PARSE('[1, 2]'))",
     snippet: "JSON_SERIALIZE($1)$0",
     docPath: "JSON_SERIALIZE",
@@ -48,7 +49,8 @@ export const jsonFunctions: readonly FunctionEntry[] = [
     name: "JSON_EXTRACT_ARRAY_ELEMENT_TEXT",
     signature:
       "JSON_EXTRACT_ARRAY_ELEMENT_TEXT(json_string, position [, null_if_invalid]) -> VARCHAR",
-    description: "Returns the element of a JSON array at a position counted from 0, as text.",
+    description:
+      "Returns the element of a JSON array at a position counted from 0, as text, or NULL when there is none.",
     example: "SELECT JSON_EXTRACT_ARRAY_ELEMENT_TEXT('[10, 20, 30]', 1); -- 20",
     snippet: "JSON_EXTRACT_ARRAY_ELEMENT_TEXT($1, $2)$0",
     docPath: "JSON_EXTRACT_ARRAY_ELEMENT_TEXT",

@@ -122,7 +122,8 @@ export const mathFunctions: readonly FunctionEntry[] = [
   {
     name: "LN",
     signature: "LN(x) -> DOUBLE PRECISION",
-    description: "Returns the natural logarithm of a positive number.",
+    description:
+      "Returns the natural logarithm of a positive number. A DECIMAL column of a table must be cast to DOUBLE PRECISION first.",
     example: "SELECT LN(1); -- 0",
     snippet: "LN($1)$0",
   },

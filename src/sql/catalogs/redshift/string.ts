@@ -117,7 +117,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "LEN",
     signature: "LEN(string) -> INTEGER",
-    description: "Returns the number of characters in a text.",
+    description:
+      "Returns the number of characters in a text. Trailing blanks count in a VARCHAR, but not in a CHAR.",
     example: "SELECT LEN('hello'); -- 5",
     snippet: "LEN($1)$0",
   },
@@ -192,7 +193,8 @@ export const stringFunctions: readonly FunctionEntry[] = [
   {
     name: "QUOTE_LITERAL",
     signature: "QUOTE_LITERAL(string) -> VARCHAR",
-    description: "Writes a text as a SQL string literal, doubling the single quotes inside.",
+    description:
+      "Writes a text as a SQL string literal, doubling the single quotes and backslashes inside.",
     example: "SELECT QUOTE_LITERAL('it''s')",
     snippet: "QUOTE_LITERAL($1)$0",
   },
@@ -320,14 +322,15 @@ export const stringFunctions: readonly FunctionEntry[] = [
     name: "TRANSLATE",
     signature: "TRANSLATE(string, 'from', 'to') -> VARCHAR",
     description:
-      "Replaces each character found in the first list by the one at the same place in the second.",
+      "Replaces each character found in the first list by the one at the same place in the second. One without a partner there is removed.",
     example: "SELECT TRANSLATE('hello', 'el', 'ip'); -- hippo",
     snippet: "TRANSLATE($1, '$2', '$3')$0",
   },
   {
     name: "TRIM",
     signature: "TRIM([BOTH | LEADING | TRAILING] [characters FROM] string) -> VARCHAR",
-    description: "Removes blanks, or any of the given characters, from both ends of a text.",
+    description:
+      "Removes blanks, or any of the given characters, from both ends of a text, or with LEADING or TRAILING from one.",
     example: "SELECT TRIM('  hello  ')",
     snippet: "TRIM($1)$0",
   },

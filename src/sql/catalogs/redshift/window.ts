@@ -59,8 +59,9 @@ export const windowFunctions: readonly FunctionEntry[] = [
   {
     name: "FIRST_VALUE",
     signature:
-      "FIRST_VALUE(expression) [IGNORE NULLS | RESPECT NULLS] OVER ([PARTITION BY expr_list] ORDER BY order_list frame_clause) -> same as input",
-    description: "Returns the value from the first row of the window frame.",
+      "FIRST_VALUE(expression) [IGNORE NULLS | RESPECT NULLS] OVER ([PARTITION BY expr_list] [ORDER BY order_list frame_clause]) -> same as input",
+    description:
+      "Returns the value from the first row of the window frame. With ORDER BY the frame must be written out.",
     example:
       "SELECT FIRST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders",
     snippet: "FIRST_VALUE($1) OVER ($2)$0",
@@ -69,8 +70,9 @@ export const windowFunctions: readonly FunctionEntry[] = [
   {
     name: "LAST_VALUE",
     signature:
-      "LAST_VALUE(expression) [IGNORE NULLS | RESPECT NULLS] OVER ([PARTITION BY expr_list] ORDER BY order_list frame_clause) -> same as input",
-    description: "Returns the value from the last row of the window frame.",
+      "LAST_VALUE(expression) [IGNORE NULLS | RESPECT NULLS] OVER ([PARTITION BY expr_list] [ORDER BY order_list frame_clause]) -> same as input",
+    description:
+      "Returns the value from the last row of the window frame. With ORDER BY the frame must be written out.",
     example:
       "SELECT LAST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders",
     snippet: "LAST_VALUE($1) OVER ($2)$0",
@@ -79,9 +81,9 @@ export const windowFunctions: readonly FunctionEntry[] = [
   {
     name: "NTH_VALUE",
     signature:
-      "NTH_VALUE(expression, offset) [IGNORE NULLS | RESPECT NULLS] OVER ([PARTITION BY expr_list] ORDER BY order_list frame_clause) -> same as input",
+      "NTH_VALUE(expression, offset) [IGNORE NULLS | RESPECT NULLS] OVER ([PARTITION BY expr_list] [ORDER BY order_list frame_clause]) -> same as input",
     description:
-      "Returns the value from the row of the window frame at the offset, counted from 1, or NULL when there are fewer rows.",
+      "Returns the value from the row of the window frame at the offset, counted from 1, or NULL when there are fewer rows. With ORDER BY the frame must be written out.",
     example:
       "SELECT NTH_VALUE(region, 2) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders",
     snippet: "NTH_VALUE($1, $2) OVER ($3)$0",

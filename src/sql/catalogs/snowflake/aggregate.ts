@@ -11,7 +11,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "APPROX_COUNT_DISTINCT",
-    signature: "APPROX_COUNT_DISTINCT(expr) -> NUMBER",
+    signature: "APPROX_COUNT_DISTINCT(expr [, ...]) -> NUMBER",
     description:
       "Estimates the number of distinct values, with far less memory than an exact count.",
     example: "SELECT APPROX_COUNT_DISTINCT(region) FROM orders",
@@ -93,8 +93,8 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "COUNT",
-    signature: "COUNT(expr) -> NUMBER",
-    description: "Counts the rows in which the expression is not NULL, or with * all rows.",
+    signature: "COUNT(* | [DISTINCT] expr [, ...]) -> NUMBER",
+    description: "Counts the rows in which none of the expressions is NULL, or with * all rows.",
     example: "SELECT COUNT(*) FROM orders",
     snippet: "COUNT($1)$0",
   },
@@ -137,9 +137,9 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "KURTOSIS",
-    signature: "KURTOSIS(expr) -> FLOAT",
+    signature: "KURTOSIS(expr) -> NUMBER | FLOAT",
     description:
-      "Returns the excess kurtosis, which tells how heavy the tails of the values are beside a normal distribution.",
+      "Returns the excess kurtosis, which tells how heavy the tails of the values are beside a normal distribution. Fewer than four values give NULL.",
     example: "SELECT KURTOSIS(total) FROM orders",
     snippet: "KURTOSIS($1)$0",
   },
@@ -147,7 +147,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
     name: "LISTAGG",
     signature: "LISTAGG([DISTINCT] expr [, delimiter]) [WITHIN GROUP (ORDER BY expr)] -> VARCHAR",
     description:
-      "Joins the values of a group into one text, with the delimiter between them and without NULLs.",
+      "Joins the values of a group into one text, with the delimiter between them and without NULLs. Without any value the result is an empty text.",
     example: "SELECT LISTAGG(region, ', ') WITHIN GROUP (ORDER BY region) FROM orders",
     snippet: "LISTAGG($1, '$2') WITHIN GROUP (ORDER BY $3)$0",
   },
@@ -183,7 +183,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
     name: "OBJECT_AGG",
     signature: "OBJECT_AGG(key, value) -> OBJECT",
     description:
-      "Collects the keys and VARIANT values of a group into one object; a repeated key is an error.",
+      "Collects the keys and VARIANT values of a group into one object, leaving out pairs with a NULL; a repeated key is an error.",
     example: "SELECT OBJECT_AGG(TO_CHAR(id), TO_VARIANT(total)) FROM orders",
     snippet: "OBJECT_AGG($1, $2)$0",
   },
@@ -207,15 +207,15 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
     name: "SKEW",
     signature: "SKEW(expr) -> FLOAT",
     description:
-      "Measures how lopsided the values are; it is positive when the longer tail lies to the right.",
+      "Measures how lopsided the values are; it is positive when the longer tail lies to the right. Fewer than three values give NULL.",
     example: "SELECT SKEW(total) FROM orders",
     snippet: "SKEW($1)$0",
   },
   {
     name: "STDDEV",
-    signature: "STDDEV(expr) -> FLOAT",
+    signature: "STDDEV([DISTINCT] expr) -> FLOAT",
     description:
-      "Returns the standard deviation of the values, taken as a sample like STDDEV_SAMP.",
+      "Returns the standard deviation of the values, taken as a sample like STDDEV_SAMP. A single value gives NULL.",
     example: "SELECT STDDEV(total) FROM orders",
     snippet: "STDDEV($1)$0",
   },
@@ -228,8 +228,9 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "STDDEV_SAMP",
-    signature: "STDDEV_SAMP(expr) -> FLOAT",
-    description: "Returns the standard deviation of the values, taken as a sample.",
+    signature: "STDDEV_SAMP([DISTINCT] expr) -> FLOAT",
+    description:
+      "Returns the standard deviation of the values, taken as a sample. A single value gives NULL.",
     example: "SELECT STDDEV_SAMP(total) FROM orders",
     snippet: "STDDEV_SAMP($1)$0",
   },
@@ -242,7 +243,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "VAR_POP",
-    signature: "VAR_POP(expr) -> NUMBER | FLOAT",
+    signature: "VAR_POP([DISTINCT] expr) -> NUMBER | FLOAT",
     description: "Returns the variance of the values, taken as the whole population.",
     example: "SELECT VAR_POP(total) FROM orders",
     snippet: "VAR_POP($1)$0",

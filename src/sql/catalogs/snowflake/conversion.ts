@@ -43,7 +43,7 @@ export const conversionFunctions: readonly FunctionEntry[] = [
     name: "TO_DOUBLE",
     signature: "TO_DOUBLE(expr [, format]) -> FLOAT",
     description:
-      "Converts a text to a floating-point number. A text that is no number is an error.",
+      "Converts a text, number or VARIANT to a floating-point number. A text that is no number is an error.",
     example: "SELECT TO_DOUBLE('1.5e3')",
     snippet: "TO_DOUBLE($1)$0",
   },

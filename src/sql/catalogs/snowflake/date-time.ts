@@ -170,7 +170,7 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   {
     name: "TIMESTAMP_FROM_PARTS",
     signature:
-      "TIMESTAMP_FROM_PARTS(year, month, day, hour, minute, second [, nanosecond]) -> TIMESTAMP",
+      "TIMESTAMP_FROM_PARTS(year, month, day, hour, minute, second [, nanosecond] [, time_zone]) -> TIMESTAMP",
     description: "Builds a timestamp from numbers; those out of range run over into the next unit.",
     example: "SELECT TIMESTAMP_FROM_PARTS(2024, 3, 15, 10, 30, 45)",
     snippet: "TIMESTAMP_FROM_PARTS($1, $2, $3, $4, $5, $6)$0",
@@ -185,34 +185,35 @@ export const dateTimeFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "TO_TIMESTAMP",
-    signature: "TO_TIMESTAMP(expr [, format]) -> TIMESTAMP",
+    signature: "TO_TIMESTAMP(expr [, format | scale]) -> TIMESTAMP",
     description:
-      "Converts a text, a date or Unix seconds to the kind of timestamp that TIMESTAMP_TYPE_MAPPING names.",
+      "Converts a text, a date or Unix seconds to the kind of timestamp that TIMESTAMP_TYPE_MAPPING names. With scale 3 a number means milliseconds.",
     example: "SELECT TO_TIMESTAMP('2024-03-15 10:30', 'YYYY-MM-DD HH24:MI')",
     snippet: "TO_TIMESTAMP($1, '$2')$0",
   },
   {
     name: "TO_TIMESTAMP_LTZ",
-    signature: "TO_TIMESTAMP_LTZ(expr [, format]) -> TIMESTAMP_LTZ",
+    signature: "TO_TIMESTAMP_LTZ(expr [, format | scale]) -> TIMESTAMP_LTZ",
     description:
-      "Converts a text, a date or Unix seconds to a timestamp that is shown in the session's time zone.",
+      "Converts a text, a date or Unix seconds to a timestamp that is shown in the session's time zone. With scale 3 a number means milliseconds.",
     example: "SELECT TO_TIMESTAMP_LTZ('2024-03-15 10:30:45')",
     snippet: "TO_TIMESTAMP_LTZ($1)$0",
     docPath: "sql-reference/functions/to_timestamp",
   },
   {
     name: "TO_TIMESTAMP_NTZ",
-    signature: "TO_TIMESTAMP_NTZ(expr [, format]) -> TIMESTAMP_NTZ",
-    description: "Converts a text, a date or Unix seconds to a timestamp without a time zone.",
+    signature: "TO_TIMESTAMP_NTZ(expr [, format | scale]) -> TIMESTAMP_NTZ",
+    description:
+      "Converts a text, a date or Unix seconds to a timestamp without a time zone. With scale 3 a number means milliseconds.",
     example: "SELECT TO_TIMESTAMP_NTZ('2024-03-15 10:30:45')",
     snippet: "TO_TIMESTAMP_NTZ($1)$0",
     docPath: "sql-reference/functions/to_timestamp",
   },
   {
     name: "TO_TIMESTAMP_TZ",
-    signature: "TO_TIMESTAMP_TZ(expr [, format]) -> TIMESTAMP_TZ",
+    signature: "TO_TIMESTAMP_TZ(expr [, format | scale]) -> TIMESTAMP_TZ",
     description:
-      "Converts a text, a date or Unix seconds to a timestamp that keeps its own offset from UTC.",
+      "Converts a text, a date or Unix seconds to a timestamp that keeps its own offset from UTC. With scale 3 a number means milliseconds.",
     example: "SELECT TO_TIMESTAMP_TZ('2024-03-15 10:30:45')",
     snippet: "TO_TIMESTAMP_TZ($1)$0",
     docPath: "sql-reference/functions/to_timestamp",

@@ -4,8 +4,9 @@ import type { FunctionEntry } from "../format.ts";
 export const semiStructuredFunctions: readonly FunctionEntry[] = [
   {
     name: "ARRAY_CONSTRUCT",
-    signature: "ARRAY_CONSTRUCT(expr [, ...]) -> ARRAY",
-    description: "Builds an array from arguments of any types.",
+    signature: "ARRAY_CONSTRUCT([expr [, ...]]) -> ARRAY",
+    description:
+      "Builds an array from arguments of any types, NULLs included; without any it is empty.",
     example: "SELECT ARRAY_CONSTRUCT(1, 'two', NULL)",
     snippet: "ARRAY_CONSTRUCT($1)$0",
   },
@@ -13,14 +14,15 @@ export const semiStructuredFunctions: readonly FunctionEntry[] = [
     name: "ARRAY_CONTAINS",
     signature: "ARRAY_CONTAINS(value, array) -> BOOLEAN",
     description:
-      "Tells whether an array holds a value. The value comes first, and a text must be cast to VARIANT.",
+      "Tells whether an array holds a value. The value comes first, and a text, date or time must be cast to VARIANT.",
     example: "SELECT ARRAY_CONTAINS(2, [3, 1, 2])",
     snippet: "ARRAY_CONTAINS($1, $2)$0",
   },
   {
     name: "ARRAY_FLATTEN",
     signature: "ARRAY_FLATTEN(array) -> ARRAY",
-    description: "Joins an array of arrays into one array, one level deep.",
+    description:
+      "Joins an array of arrays into one array, one level deep. A NULL in place of an inner array gives NULL.",
     example: "SELECT ARRAY_FLATTEN([[1, 2], [3]])",
     snippet: "ARRAY_FLATTEN($1)$0",
   },
@@ -28,7 +30,7 @@ export const semiStructuredFunctions: readonly FunctionEntry[] = [
     name: "ARRAY_SIZE",
     signature: "ARRAY_SIZE(array) -> NUMBER",
     description:
-      "Returns the number of elements in an array, or NULL for a VARIANT that holds none.",
+      "Returns the number of elements in an array, or NULL for a VARIANT that is no array.",
     example: "SELECT ARRAY_SIZE([3, 1, 2])",
     snippet: "ARRAY_SIZE($1)$0",
   },
@@ -118,15 +120,17 @@ export const semiStructuredFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "PARSE_JSON",
-    signature: "PARSE_JSON(string_expr) -> VARIANT",
-    description: "Reads JSON text into a VARIANT. Text that is not well-formed is an error.",
+    signature: "PARSE_JSON(string_expr [, parameter]) -> VARIANT",
+    description:
+      "Reads JSON text into a VARIANT. Blank text gives NULL; malformed text is an error, as is a repeated key unless the parameter is 'd'.",
     example: 'SELECT PARSE_JSON(\'{"a": 1, "b": [2, 3]}\')',
     snippet: "PARSE_JSON($1)$0",
   },
   {
     name: "TRY_PARSE_JSON",
-    signature: "TRY_PARSE_JSON(string_expr) -> VARIANT | NULL",
-    description: "Reads JSON text into a VARIANT. Text that is not well-formed gives NULL.",
+    signature: "TRY_PARSE_JSON(string_expr [, parameter]) -> VARIANT | NULL",
+    description:
+      "Reads JSON text into a VARIANT. Malformed text gives NULL, as does a repeated key unless the parameter is 'd'.",
     example: 'SELECT TRY_PARSE_JSON(\'{"a": 1, "b": [2, 3]}\')',
     snippet: "TRY_PARSE_JSON($1)$0",
   },
@@ -141,7 +145,7 @@ export const semiStructuredFunctions: readonly FunctionEntry[] = [
     name: "TO_ARRAY",
     signature: "TO_ARRAY(expr) -> ARRAY",
     description:
-      "Returns an array as it is, and wraps any other value that is not NULL in an array of one element.",
+      "Returns an array as it is, and wraps any other value in an array of one element. A SQL or JSON null gives NULL.",
     example: "SELECT TO_ARRAY(42)",
     snippet: "TO_ARRAY($1)$0",
   },

@@ -21,7 +21,8 @@ export const windowFunctions: readonly FunctionEntry[] = [
     name: "FIRST_VALUE",
     signature:
       "FIRST_VALUE(expr) [IGNORE | RESPECT NULLS] OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
-    description: "Returns the value from the first row of the window frame.",
+    description:
+      "Returns the value from the first row of the window frame, which unless given is the whole partition.",
     example:
       "SELECT FIRST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders",
     snippet: "FIRST_VALUE($1) OVER (${2:PARTITION BY $3 }ORDER BY $4)$0",
@@ -39,7 +40,8 @@ export const windowFunctions: readonly FunctionEntry[] = [
     name: "LAST_VALUE",
     signature:
       "LAST_VALUE(expr) [IGNORE | RESPECT NULLS] OVER ([PARTITION BY ...] ORDER BY ...) -> same as input",
-    description: "Returns the value from the last row of the window frame.",
+    description:
+      "Returns the value from the last row of the window frame, which unless given is the whole partition.",
     example:
       "SELECT LAST_VALUE(region) OVER (ORDER BY total ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING) FROM orders",
     snippet:
@@ -97,7 +99,8 @@ export const windowFunctions: readonly FunctionEntry[] = [
   {
     name: "RATIO_TO_REPORT",
     signature: "RATIO_TO_REPORT(expr) OVER ([PARTITION BY ...]) -> NUMBER | FLOAT",
-    description: "Returns the row's value divided by the sum of the values in its partition.",
+    description:
+      "Returns the row's value divided by the sum of the values in its partition, or NULL when that sum is 0.",
     example: "SELECT RATIO_TO_REPORT(total) OVER (PARTITION BY region) FROM orders",
     snippet: "RATIO_TO_REPORT($1) OVER (${2:PARTITION BY $3})$0",
   },

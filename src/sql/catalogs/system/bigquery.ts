@@ -53,7 +53,11 @@ export const bigquerySystemCatalog: SystemCatalogTable = {
     ["table_schema", "STRING", "Dataset that holds the table or view."],
     ["table_name", "STRING", "Name of the table or view."],
     ["column_name", "STRING", "Name of the column."],
-    ["ordinal_position", "INT64", "Position of the column in its table, counted from 1."],
+    [
+      "ordinal_position",
+      "INT64",
+      "Position in the table, counted from 1; NULL for a pseudo column.",
+    ],
     ["is_nullable", "STRING", "YES when the column may hold NULL, else NO."],
     ["data_type", "STRING", "Name of the column's data type."],
     ["is_generated", "STRING", "ALWAYS for a generated column, else NEVER."],

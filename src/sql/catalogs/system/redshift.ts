@@ -61,9 +61,13 @@ export const redshiftSystemCatalog: SystemCatalogTable = {
       "Self-referencing column of a typed table; not used.",
     ],
     ["reference_generation", "VARCHAR", "How the references of a typed table are made; not used."],
-    ["user_defined_type_catalog", "VARCHAR", "Database of the type behind a typed table."],
-    ["user_defined_type_schema", "VARCHAR", "Schema of the type behind a typed table."],
-    ["user_defined_type_name", "VARCHAR", "Name of the type behind a typed table."],
+    [
+      "user_defined_type_catalog",
+      "VARCHAR",
+      "Database of the type behind a typed table; not used.",
+    ],
+    ["user_defined_type_schema", "VARCHAR", "Schema of the type behind a typed table; not used."],
+    ["user_defined_name", "VARCHAR", "Name of the type behind a typed table; not used."],
   ]),
   "information_schema.schemata": view("The schemas that the user owns.", [
     ["catalog_name", "VARCHAR", "Database that holds the schema."],
@@ -169,7 +173,11 @@ export const redshiftSystemCatalog: SystemCatalogTable = {
       ["type", "TEXT", "Data type of the column."],
       ["encoding", "CHAR(32)", "Compression of the column."],
       ["distkey", "BOOLEAN", "Whether the column is the distribution key."],
-      ["sortkey", "INTEGER", "Position in the sort key; 0 when the column is not part of it."],
+      [
+        "sortkey",
+        "INTEGER",
+        "Position in the sort key, or 0; in an interleaved key the sign alternates.",
+      ],
       ["notnull", "BOOLEAN", "Whether the column refuses NULL."],
     ],
   ),
@@ -184,7 +192,11 @@ export const redshiftSystemCatalog: SystemCatalogTable = {
     ["starttime", "TIMESTAMP", "When the query began, in UTC."],
     ["endtime", "TIMESTAMP", "When the query ended, in UTC."],
     ["aborted", "INTEGER", "1 when the query was stopped or canceled, else 0."],
-    ["insert_pristine", "INTEGER", "1 when no other write could run beside the query, else 0."],
+    [
+      "insert_pristine",
+      "INTEGER",
+      "1 when no writing query was allowed to run beside this one, else 0.",
+    ],
     [
       "concurrency_scaling_status",
       "INTEGER",
