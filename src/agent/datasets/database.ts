@@ -97,7 +97,6 @@ async function openInstance(path: string) {
   const { DuckDBInstance } = await import("@duckdb/node-api");
   const settings = {
     autoinstall_known_extensions: "false", // or it downloads and runs those that a statement asks for
-    enable_external_file_cache: "false", // each file is read once
     temp_directory: `${path}.tmp`,
   };
   const instance = await DuckDBInstance.create(":memory:", settings);
