@@ -59,9 +59,11 @@ export async function loadShell(options: ShellOptions): Promise<void> {
   };
   app.on("urlOpened", ({ url }) => whenLoaded((all) => all.handleOpenedUrl(shell, url)));
   app.on("secondLaunch", ({ args }) => whenLoaded((all) => all.handleSecondLaunch(shell, args)));
+  const stopHearingQuit = app.on("quitRequested", () => void (shell.isQuitting = true));
 
   await nextTurn(); // an import compiles at once, and would come before the start of the browser
   handlers = await import("./shell-handlers.ts");
+  stopHearingQuit();
   handlers.registerHandlers(shell, { mainScripts, devWorktree });
   for (const handle of early) handle();
   const { startUp } = await import("./start-up.ts");

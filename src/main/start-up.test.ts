@@ -48,6 +48,17 @@ async function start(given: Partial<ServiceLoaders> = {}, options: ScriptedDeskt
   });
   await settle();
 }
+/** It happens just after the claim to be the application, when no handler is loaded yet. */
+const startWhile = (happen: () => void) =>
+  start({
+    installMarker: async () => {
+      vi.spyOn(desktop.app, "claimSingleInstance").mockImplementation(() => {
+        queueMicrotask(happen);
+        return true;
+      });
+      return installMarker({ action: "continue" })();
+    },
+  });
 const settle = async () => {
   for (let turn = 0; turn < 5; turn++) await new Promise((resolve) => setImmediate(resolve));
 };
@@ -183,15 +194,7 @@ describe("a second launch", () => {
   });
 
   it("is heard also while the shell still loads", async () => {
-    await start({
-      installMarker: async () => {
-        vi.spyOn(desktop.app, "claimSingleInstance").mockImplementation(() => {
-          queueMicrotask(() => desktop.app.raise("secondLaunch", { args: [link] }));
-          return true;
-        });
-        return installMarker({ action: "continue" })();
-      },
-    });
+    await startWhile(() => desktop.app.raise("secondLaunch", { args: [link] }));
     expect(desktop.windows.all.map(({ page }) => page.url)).toEqual([
       "https://app.kelto.example/chat/a-1",
     ]);
@@ -215,6 +218,11 @@ describe("a second launch", () => {
 });
 
 describe("quitting", () => {
+  it("opens no window when it was asked for while the shell still loaded", async () => {
+    await startWhile(() => desktop.app.quit());
+    expect(desktop.windows.all).toEqual([]);
+  });
+
   it("asks nothing while no answer streams, and closes what was opened, once", async () => {
     await start({
       rpcServer: host("rpc"),

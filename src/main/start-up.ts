@@ -41,6 +41,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
     failure: "[desktop-rpc] Failed to initialize:",
     start: startHost,
   });
+  if (shell.isQuitting) return; // a window would start the browser again
   createMainWindow(shell);
   app.on("activated", () => {
     if (shell.mainWindow === undefined) showMainWindow(shell);
