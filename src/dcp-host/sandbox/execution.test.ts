@@ -154,6 +154,7 @@ describe("an execution", () => {
       "nested too deeply",
     ],
     [entry(moduleReturning(`await context.getEnv("x".repeat(4e7))`)), "Too much data at once"],
+    [entry(moduleReturning("JSON.stringify = () => ({ length: 1 })")), "Only text can leave"],
   ])("says what is wrong with a broken plugin: %#", async (files, message) => {
     await expect(run(plugin(files))).rejects.toMatchObject({
       _tag: message.includes("denied import") ? "PluginLoadError" : "PluginExecutionError",

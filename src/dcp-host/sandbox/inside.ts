@@ -155,6 +155,8 @@ export function prepare(askNow: (question: string, values: string) => string) {
   const ask = async (service: string, ...values: unknown[]) =>
     await askInJson(service, write(values));
   async function askInJson(service: string, text: string): Promise<any> {
+    // Anything else could lie about its length, and would be copied into the process.
+    if (typeof text !== "string") throw new TypeError("Only text can leave a plugin");
     if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once"); // the process would drown in them
     if (unansweredCharacters + text.length > MAX_CHARACTERS)
       throw new Error("Too much data at once");

@@ -25,6 +25,12 @@ describe("the isolates of the SQL grammars", () => {
     expect(seen[1]).toBe(Number(seen[0]) + 1);
   });
 
+  it("give their memory back after a rest", async () => {
+    await execution().ask("a");
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+    expect(await execution().ask("b")).toBe(1);
+  });
+
   it("keep an endless check from all other runs, and end it at the time limit", async () => {
     const endless = execution().ask("endless");
     const other = execution().ask("a");

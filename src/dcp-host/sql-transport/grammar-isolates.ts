@@ -14,6 +14,8 @@ const TIME_LIMIT_MS = 60_000;
 const MEMORY_LIMIT_MB = 1_024;
 /** A check waits for the one before it as long as a new isolate would need to get ready. */
 const PATIENCE_MS = 1_000;
+/** An isolate that is kept holds a hundred megabytes or more. */
+const KEPT_FOR_MS = 5 * 60_000;
 
 interface Grammars {
   readonly isolate: ivm.Isolate;
@@ -22,6 +24,7 @@ interface Grammars {
 
 /** Kept from one check to the next, since a grammar gets faster with use. */
 let spare: Grammars | undefined;
+let spareExpiry: NodeJS.Timeout | undefined;
 let nextTurn = Promise.resolve();
 
 /** For one execution, whose signal ends its check under way. */
@@ -50,8 +53,7 @@ async function check(
   signal: AbortSignal,
 ): Promise<GrammarVerdict | undefined> {
   signal.throwIfAborted();
-  const grammars = spare ?? startGrammars(script);
-  spare = undefined;
+  const grammars = takeSpare() ?? startGrammars(script);
   const { isolate } = grammars;
   const end = () => {
     if (!isolate.isDisposed) isolate.dispose();
@@ -64,7 +66,7 @@ async function check(
     // What the grammars have learnt from one run's texts must leave room for the next.
     const { used_heap_size: usedBytes } = await isolate.getHeapStatistics();
     if (spare === undefined && usedBytes < (MEMORY_LIMIT_MB / 2) * 2 ** 20 && !isolate.isDisposed)
-      spare = grammars;
+      keepAsSpare(grammars);
     return verdict as GrammarVerdict;
   } catch (error) {
     if (isolate.isDisposed) return undefined; // out of time or of memory
@@ -74,6 +76,18 @@ async function check(
     signal.removeEventListener("abort", end);
     if (spare !== grammars) end();
   }
+}
+
+function takeSpare(): Grammars | undefined {
+  const taken = spare;
+  spare = undefined;
+  clearTimeout(spareExpiry);
+  return taken;
+}
+
+function keepAsSpare(grammars: Grammars): void {
+  spare = grammars;
+  spareExpiry = setTimeout(() => takeSpare()?.isolate.dispose(), KEPT_FOR_MS).unref();
 }
 
 function startGrammars(script: URL | string): Grammars {
