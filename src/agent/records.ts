@@ -140,7 +140,7 @@ export interface LlmGatewayConfig {
 
 export type GatewayProbeResult =
   | { readonly _tag: "available"; readonly config: LlmGatewayConfig }
-  | { readonly _tag: "unavailable"; readonly reason?: string };
+  | { readonly _tag: "unavailable"; readonly reason?: string; readonly isRateLimited?: true };
 
 /** A local CSV file that is a table in the agent's database. */
 export interface PreloadedCsvDataset {

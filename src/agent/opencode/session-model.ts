@@ -98,7 +98,7 @@ export function sessionModel(options: SessionModelOptions): SessionModel {
           } as const;
           void client.permission.reply({ requestID, directory, ...refusal }).catch(() => {});
         },
-        findOutage: () => unlessAborted(signal, options.findOutage),
+        findOutage: options.findOutage,
         giveUp: () => client.session.abort({ sessionID, directory }),
         onBrokenOff: () =>
           void setTimeout(() => listening.abort(), signal?.aborted ? 0 : LATE_REASON_MS).unref(),

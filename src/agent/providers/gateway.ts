@@ -67,7 +67,8 @@ async function askStatus({ serverUrl, cliToken }: LocalAgentContext): Promise<Ga
       `[LocalAgentServer] LLM proxy status HTTP ${response.status} ${response.statusText} — gateway unavailable`,
       { reason },
     );
-    return reason === "gateway_disabled" ? { _tag: "unavailable", reason } : UNAVAILABLE;
+    if (reason === "gateway_disabled") return { _tag: "unavailable", reason };
+    return response.status === 429 ? { _tag: "unavailable", isRateLimited: true } : UNAVAILABLE;
   }
   const body = await response.text();
   if (body === "") return UNAVAILABLE;

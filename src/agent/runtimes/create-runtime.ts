@@ -178,7 +178,8 @@ async function createOpenCodeRuntime(
     onUnfinishedAnswer: () => (runtime.isGatewayInDoubt = gatewayConfig !== undefined),
     async findOutage() {
       const now = gatewayConfig && context && (await request.probeGateway(context));
-      return now?._tag === "unavailable" ? modelUnavailable(byokFallbackPolicyFor(now)) : undefined;
+      const isDown = now?._tag === "unavailable" && !now.isRateLimited;
+      return isDown ? modelUnavailable(byokFallbackPolicyFor(now)) : undefined;
     },
   });
   console.log("[LocalAgentServer] OpenCode AI SDK provider created", {
