@@ -5,6 +5,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { runPromise } from "../../base/run-promise.ts";
 import { setLocalAgentProviderMode } from "../providers/provider-mode.ts";
 import type { LocalAgentContext, LocalAgentRuntime, RuntimeMode } from "../records.ts";
+import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import { LocalAgentRuntimeRegistry } from "./registry.ts";
 import { bindSessionToRuntime, runtimeForSession } from "./state.ts";
 import { registryOver } from "./testing/scripted-creation.ts";
@@ -93,21 +94,22 @@ it("asks the gateway again once for two messages, also when it is still down", a
   expect([first === second, isAlive(first), create.mock.calls.length]).toEqual([true, true, 2]);
 });
 
+const removeWorkDirs = () => rm(workDirsFolder(), { recursive: true });
+
 it.each([
   [
     "was busy when the accounts changed",
+    "opencode",
     ({ registry }: Started) => runPromise(registry.invalidateAll),
   ],
-  [
-    "has lost its folder",
-    (_: Started, { workDir }: LocalAgentRuntime) => rm(workDir, { recursive: true }),
-  ],
-])("replaces a runtime that %s at its next message", async (_name, event) => {
+  ["has lost its folder", "opencode", removeWorkDirs],
+  ["has lost its folder", "pi", removeWorkDirs],
+] as const)("replaces a runtime that %s at its next message (%s)", async (_name, mode, event) => {
   const started = startRegistry();
-  const old = await started.ensure();
-  await event(started, old);
+  const old = await started.ensure({}, undefined, mode);
+  await event(started);
   atRest(old);
-  expect(await started.ensure()).not.toBe(old);
+  expect(await started.ensure({}, undefined, mode)).not.toBe(old);
 });
 
 it("fails all who wait for a creation that fails, and tries again for the next", async () => {

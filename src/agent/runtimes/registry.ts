@@ -99,6 +99,8 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
       const runtime = state.localRuntimesByKey.get(key);
       if (!runtime)
         return state.localRuntimePromisesByKey.get(key) ?? createLocal(key, context, folder, mode);
+      if (runtime !== justCreated && hasLostItsFolder(runtime))
+        return disposeRuntime(state, runtime);
       if (runtime !== justCreated && runtime.mode === "opencode") {
         if (isOutdated(runtime)) return disposeRuntime(state, runtime);
         if (runtime.isGatewayInDoubt && isIdle(runtime)) return checkGateway(runtime, context);
@@ -127,8 +129,7 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
       );
       return true;
     }
-    // A work directory can also fall to the system's cleaning of its temporary folder.
-    return isIdle(runtime) && (toBeReplaced.has(runtime) || !existsSync(runtime.halvexBinDir));
+    return isIdle(runtime) && toBeReplaced.has(runtime);
   }
 
   /** In an outage its successor falls back to the user's own account, or says what to do. */
@@ -239,6 +240,10 @@ export const layer = Layer.scoped(
 function loadFetch(): void {
   Reflect.get(globalThis, "Request");
 }
+
+/** A work directory can fall to the system's cleaning of its temporary folder. */
+const hasLostItsFolder = (runtime: LocalAgentRuntime) =>
+  isIdle(runtime) && !existsSync(runtime.halvexBinDir);
 
 function recycleFamilySibling(state: LocalAgentServerState, sibling: LocalAgentRuntime): void {
   if (!isIdle(sibling)) return;
