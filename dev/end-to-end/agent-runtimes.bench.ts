@@ -85,7 +85,7 @@ function startWatched(script: string, home: string) {
   const watch = `data:text/javascript,${encodeURIComponent(WATCH)}`;
   const folders = { XDG_CONFIG_HOME: join(home, "config"), XDG_DATA_HOME: join(home, "data") };
   const main = spawn(process.execPath, ["--import", watch, script], {
-    env: { ...process.env, HOME: home, ...folders },
+    env: { ...process.env, HOME: home, ...folders, HALVEX_DESKTOP_USE_GATEWAY: undefined },
     stdio: ["ignore", "pipe", "ignore"],
   });
   const lines = createInterface(main.stdout)[Symbol.asyncIterator]();

@@ -143,10 +143,20 @@ export function loadCustomSkillContents(
 const runtimeConfigClient = Effect.fnUntraced(function* (serverUrl: string) {
   const given = yield* Effect.serviceOption(AgentRpcClient);
   if (Option.isSome(given)) return given.value;
-  yield* Effect.promise(letOthersRun);
-  const { AgentRuntimeConfigRpcGroup } = yield* Effect.promise(
-    () => import("../../agent-rpc/groups/runtime-config.ts"),
-  );
-  yield* Effect.promise(letOthersRun);
-  return yield* makeAgentRpcClient(serverUrl, AgentRuntimeConfigRpcGroup);
+  const group = yield* Effect.promise(() => (operations ??= loadOperations()));
+  return yield* makeAgentRpcClient(serverUrl, group);
 });
+
+let operations: ReturnType<typeof loadOperations> | undefined;
+
+/** What they are made of comes first: in one step it would hold up the process for too long. */
+async function loadOperations() {
+  await letOthersRun();
+  await import("../../agent-rpc/errors.ts");
+  await letOthersRun();
+  await import("../../agent-rpc/records/agent-creation.ts");
+  await letOthersRun();
+  const { AgentRuntimeConfigRpcGroup } = await import("../../agent-rpc/groups/runtime-config.ts");
+  await letOthersRun();
+  return AgentRuntimeConfigRpcGroup;
+}

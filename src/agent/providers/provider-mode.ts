@@ -45,7 +45,7 @@ export function resolveProviderMode(): ResolvedProviderMode {
   if (chosen) return chosen;
   if (hasResolvedFirstRun) return { mode: "gateway", source: "first-run-resolved" };
   const mode = hasOpencodeProviderCredentials(opencodeAuthJsonPath()) ? "byok" : "gateway";
-  writeStore(mode);
+  writeStore(mode, { flush: false }); // if it is lost, it is chosen again
   return { mode, source: "first-run-resolved" };
 }
 
@@ -80,10 +80,12 @@ function readStore(): { providerMode: ProviderMode | null; hasResolvedFirstRun: 
   return { providerMode: null, hasResolvedFirstRun: false };
 }
 
-function writeStore(providerMode: ProviderMode): void {
+function writeStore(providerMode: ProviderMode, options?: { flush: boolean }): void {
   replaceFileSync(
     storePath(),
     JSON.stringify({ version: 1, providerMode, hasResolvedFirstRun: true }, null, 2),
+    undefined,
+    options,
   );
 }
 
