@@ -157,7 +157,7 @@ async function loadManagedDatasetTable(
 
   // DuckDB takes a path for a pattern, and a folder named like "env=prod" for one more column.
   const sql = `CREATE OR REPLACE TABLE ${agentTable(tableName)} AS SELECT * FROM read_parquet(?, hive_partitioning = false)`;
-  await withResultFile(result.presignedUrl, load.workDirContext, async (path) =>
+  await withResultFile(result.presignedUrl, async (path) =>
     runDuckDbQuery(await load.connection, sql, [path.replace(/[*?[]/g, "[$&]")], {
       autoLimit: false,
     }),
