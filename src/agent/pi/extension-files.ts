@@ -10,6 +10,7 @@ import { piExtensionUrl } from "./extension-modules.ts";
 import { sandboxGitExcludes } from "./guards/git-excludes.ts";
 import { detectGitWorktreeMetadata } from "./guards/git-worktree.ts";
 import type { WorkDirs } from "./guards/path-access.ts";
+import { realPath } from "./guards/real-path.ts";
 import { buildSandboxPolicy, sandboxPathValue } from "./guards/sandbox-policy.ts";
 import { readAgentCredentials } from "./tools/agent-lists.ts";
 
@@ -30,11 +31,10 @@ interface PiStart {
   readonly sandboxEntryPath: string;
 }
 
-/** In the order in which Pi loads them. */
+/** In the order in which Pi loads them, after the file guard and the bridge. */
 export function piExtensionFiles(start: PiStart): AgentFile[] {
-  const { rules, env } = start;
+  const { env } = start;
   return [
-    ...(rules ? [fsGuardFile(start)] : []),
     bashSandboxFile(start),
     ...(env["HALVEX_ASSUMPTIONS_ENABLED"] === "true" ? [assumptionsToolFile(start)] : []),
     ...(readAgentCredentials(env) ? [todosToolFile(start)] : []),
@@ -57,18 +57,21 @@ export function gitExcludesFile({ agentDir, env }: PiStart): AgentFile | undefin
 }
 
 /** Pi's own three file tools are registered anew, with our way to the disk. */
-const fsGuardFile = (start: PiStart) =>
-  generated(start, "fs-guard.ts", [
+export function fsGuardFile(start: PiStart): AgentFile | undefined {
+  if (!start.rules) return undefined;
+  return generated(start, "fs-guard.ts", [
     'import * as Pi from "@earendil-works/pi-coding-agent";',
-    `import { guardFileTools, linkFreeOperations } from ${json(piExtensionUrl("piFsGuard"))};`,
+    `import { guardBridgeReads, guardFileTools, linkFreeOperations } from ${json(piExtensionUrl("piFsGuard"))};`,
     ...workspaceConstants(start),
     "const operations = { ...linkFreeOperations, detectImageMimeType: Pi.detectSupportedImageMimeTypeFromFile };",
     "const TOOLS = [Pi.createReadToolDefinition, Pi.createEditToolDefinition, Pi.createWriteToolDefinition];",
     "export default (pi) => {",
     "  for (const create of TOOLS) pi.registerTool(create(CWD, { operations }));",
     "  guardFileTools(pi, WORKSPACE);",
+    "  guardBridgeReads(WORKSPACE);",
     "};",
   ]);
+}
 
 function bashSandboxFile(start: PiStart): AgentFile {
   const { cwd, env, rules = [], readOnly, workDirs } = start;
@@ -82,7 +85,9 @@ function bashSandboxFile(start: PiStart): AgentFile {
     rules,
     gitMetadataPaths,
     pathValue: env["PATH"],
-    gitExcludesPath,
+    applicationPaths: [gitExcludesPath, socketFilterFolder(start)].filter(
+      (path) => path !== undefined,
+    ),
     readOnly,
     workDirs,
   });
@@ -98,6 +103,10 @@ function bashSandboxFile(start: PiStart): AgentFile {
     "export default (pi) => sandboxBash(pi, SandboxManager, POLICY, SETTINGS);",
   ]);
 }
+
+/** On Linux a program of the sandbox runtime, started inside the sandbox, closes the sockets. */
+const socketFilterFolder = ({ sandboxEntryPath }: PiStart) =>
+  realPath(join(sandboxEntryPath, "../../vendor/seccomp"));
 
 const assumptionsToolFile = (start: PiStart) =>
   generated(start, "kelto-assumptions.mjs", [

@@ -20,7 +20,7 @@ import {
   resolvePiHarnessEnabled,
 } from "./contract.ts";
 import { mapPiEvent, newMappingState } from "./events.ts";
-import { hasClaudeProjectSettings, refusalOfFolder } from "./guards/working-folder.ts";
+import { refusalOfFolder } from "./guards/working-folder.ts";
 import { buildPiSpawnParams, type PiSpawnParams } from "./launch.ts";
 import { makePiRpcClient, PiRpcClient } from "./rpc-client.ts";
 import { PiSpawner, piSpawnerLayer } from "./spawner.ts";
@@ -38,10 +38,7 @@ export function selectHarnessLayer(choice: {
 export function makePiHarnessLayer(options: PiHarnessSpawnOptions) {
   return Layer.suspend(() => {
     const params = buildPiSpawnParams(options);
-    const hadSettings = hasClaudeProjectSettings(params.cwd);
-    const isFolderAsAtStart = () =>
-      !refusalOfFolder(params) && hasClaudeProjectSettings(params.cwd) === hadSettings;
-    return piHarnessLayer(isFolderAsAtStart).pipe(
+    return piHarnessLayer(() => !refusalOfFolder(params)).pipe(
       Layer.provide([Layer.scoped(PiRpcClient, startPi(params)), permissionGateLayer]),
       Layer.provide([piSpawnerLayer, claudeCredStoreLayer, denyingPolicyLayer]),
     );
@@ -72,16 +69,13 @@ const startPi = Effect.fnUntraced(function* (params: PiSpawnParams) {
   return yield* makePiRpcClient(yield* (yield* PiSpawner).spawn(params));
 });
 
-export const piHarnessLayer = (isFolderAsAtStart: () => boolean) =>
+export const piHarnessLayer = (isFolderUsable: () => boolean) =>
   Layer.effect(
     AgentHarness,
     Effect.gen(function* () {
       const client = yield* PiRpcClient;
       const gate = yield* PermissionGate;
-      const isUsable = Effect.map(
-        client.hasExited,
-        (hasExited) => !hasExited && isFolderAsAtStart(),
-      );
+      const isUsable = Effect.map(client.hasExited, (hasExited) => !hasExited && isFolderUsable());
       return {
         info: Effect.succeed(client.info),
         health: client.health,

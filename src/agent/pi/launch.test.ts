@@ -42,21 +42,24 @@ it("loads guards and tools as far as rules and variables ask for them, and write
     undefined,
     undefined,
   ]);
-  expect(read("claude-bridge.json")).not.toContain("pathToClaudeCodeExecutable");
+  // No command starts without this folder, and an installation in the home folder is hidden.
+  const filters = /"allowRead":[^\]]*"(.*seccomp)"/.exec(read("bash-sandbox.mjs"))?.[1] ?? "";
+  expect(readdirSync(join(filters, process.arch))).toContain("apply-seccomp");
 
   vi.stubEnv("KELTO_PI_ANTHROPIC_BYOK", "1").stubEnv("KELTO_CLAUDE_EXECUTABLE", "/missing/claude");
   const full = await prepare({ env: AGENT, fsRules: [] });
   expect(extensionsOf(full.args)).toEqual([
-    "index.ts",
     "fs-guard.ts",
+    "index.ts",
     "bash-sandbox.mjs",
     "kelto-assumptions.mjs",
     "kelto-todo-sync.mjs",
   ]);
   expect(full.env["ANTHROPIC_AUTH_TOKEN"]).toBe("key");
   expect(JSON.parse(read("claude-bridge.json")).provider.pathToClaudeCodeExecutable).toBe(
-    "/missing/claude",
+    join(agentDir, "claude"),
   );
+  expect(read("claude")).toContain("/missing/claude");
   expect(readdirSync(agentDir).map(read).join()).not.toContain("planted-token");
 });
 

@@ -21,12 +21,13 @@ import {
 } from "./contract.ts";
 import {
   type AgentFile,
+  fsGuardFile,
   gitExcludesFile,
   piExtensionFiles,
   toolGateFile,
 } from "./extension-files.ts";
 import { protectedPluginFolders, readOnlyPlaces } from "./guards/read-only-places.ts";
-import { hasClaudeProjectSettings, refusalOfFolder } from "./guards/working-folder.ts";
+import { refusalOfFolder } from "./guards/working-folder.ts";
 
 const BRIDGE_PACKAGE = "pi-claude-bridge";
 const SANDBOX_PACKAGE = "@anthropic-ai/sandbox-runtime";
@@ -109,25 +110,23 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     skillsSource: resolveSkillsSource(),
     sandboxEntryPath,
   };
+  const fsGuard = fsGuardFile(start);
   const extensions = piExtensionFiles(start);
   const gate = toolGateFile(start);
-  const claude = hasClaudeProjectSettings(cwd)
-    ? yield* Effect.try({
-        try: () =>
-          claudeWithoutProjectSettings(agentDir, bridge.claudeExecutablePath, bridgeEntryPath),
-        catch: (cause) => unresolved("the Claude executable", cause),
-      })
-    : undefined;
+  const claude = yield* Effect.try({
+    try: () => claudeWithoutProjectSettings(agentDir, bridge.claudeExecutablePath, bridgeEntryPath),
+    catch: (cause) => unresolved("the Claude executable", cause),
+  });
 
   const { bridgeConfig, bridgeConfigPath, ...launch } = buildPiBridgeLaunch({
     piBin,
     cwd,
-    baseArgs: params.args,
+    baseArgs: [...params.args, ...(fsGuard ? ["-e", fsGuard.path] : [])], // it guards the bridge too
     baseEnv: env,
     bridgeEntryPath,
     agentDir,
     claudeConfigDir,
-    claudeExecutablePath: claude?.path ?? bridge.claudeExecutablePath,
+    claudeExecutablePath: claude.path,
     authMode: bridge.authMode,
     permissionGatePath: gate?.path,
     debugLogPath: bridge.debug ? join(agentDir, "claude-bridge.log") : undefined,
@@ -136,7 +135,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
   yield* writePiAgentFiles(
     // In the place of a missing plugin folder the sandbox would put a file, on the real disk.
     [agentDir, claudeConfigDir, ...protectedPluginFolders(pluginWorkspace)],
-    [config, ...extensions, gate, claude, gitExcludesFile(start)],
+    [config, fsGuard, ...extensions, gate, claude, gitExcludesFile(start)],
   );
   const args = [...launch.args, ...extensions.flatMap(({ path }) => ["-e", path])];
   return { ...launch, args } satisfies PiLaunch;

@@ -36,7 +36,8 @@ export function opencodeConfigPermission() {
 
 function allowedExternalDirectories(): string[] {
   const { userData } = agentHost();
-  const temporary = new Set([tmpdir(), "/tmp", "/tmp/opencode"].flatMap(withRealPath));
+  // No folder below these is resolved: an agent could put a link to the home folder in its place.
+  const temporary = new Set([tmpdir(), "/tmp"].flatMap(withRealPath));
   const dataHome = process.env["XDG_DATA_HOME"]?.trim() || isolatedOpencodeDataDir();
   const hasSiblingInstallations =
     process.platform === "darwin" && basename(dirname(userData)) === "Application Support";

@@ -11,6 +11,7 @@ import {
   outsideWorkspace,
 } from "./path-access.ts";
 
+export { guardBridgeReads } from "./bridge-reads.ts";
 export { linkFreeOperations } from "./link-free-files.ts";
 
 const WRITING_TOOLS = ["write", "edit"];

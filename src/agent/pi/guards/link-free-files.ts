@@ -2,12 +2,12 @@
  * What Pi's file tools do on the disk. The guard hands them a path without links, and a command that is
  * running may put one there before they come to it. So they follow none, in any part of the path.
  */
-import { constants, existsSync } from "node:fs";
-import { access, mkdir, readFile, readlink, open, writeFile } from "node:fs/promises";
+import { closeSync, constants, existsSync, openSync, readFileSync, readlinkSync } from "node:fs";
+import { access, mkdir, readFile, open, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { hasErrorCode } from "../../../base/error-cause.ts";
 
-const { O_CREAT, O_DIRECTORY, O_NOFOLLOW, O_RDONLY, O_TRUNC, O_WRONLY } = constants;
+const { O_CREAT, O_DIRECTORY, O_NOFOLLOW, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } = constants;
 const MACOS_O_NOFOLLOW_ANY = 0x2000_0000;
 const NO_LINK = process.platform === "darwin" ? MACOS_O_NOFOLLOW_ANY : O_NOFOLLOW;
 
@@ -19,6 +19,17 @@ export const linkFreeOperations = {
   mkdir: makeFolders,
 };
 
+/** For who cannot wait, not on a pipe either. */
+export function readLinkFree(path: string): string {
+  const file = openSync(path, O_RDONLY | O_NONBLOCK | NO_LINK);
+  try {
+    if (!liesAt(file, path)) throw swapped(path);
+    return readFileSync(file, "utf8");
+  } finally {
+    closeSync(file);
+  }
+}
+
 async function makeFolders(path: string): Promise<void> {
   if (existsSync(path)) return;
   await makeFolders(dirname(path));
@@ -29,16 +40,21 @@ async function makeFolders(path: string): Promise<void> {
 
 /** Linux refuses a link only at the end of a path: so the folder is held open, and asked where it lies. */
 async function at<Result>(path: string, use: (path: string) => Promise<Result>): Promise<Result> {
-  const swapped = new Error(`Access to ${path} is denied: a link has taken its place`);
   const folder = await open(dirname(path), O_RDONLY | O_DIRECTORY);
   const held = process.platform === "linux" ? `/proc/self/fd/${folder.fd}` : dirname(path);
   try {
-    if (process.platform === "linux" && (await readlink(held)) !== dirname(path)) throw swapped;
+    if (!liesAt(folder.fd, dirname(path))) throw swapped(path);
     return await use(join(held, basename(path)));
   } catch (error) {
     if (error instanceof Error) error.message = error.message.replace(held, () => dirname(path));
-    throw hasErrorCode(error, "ELOOP") ? swapped : error;
+    throw hasErrorCode(error, "ELOOP") ? swapped(path) : error;
   } finally {
     await folder.close();
   }
 }
+
+const liesAt = (descriptor: number, path: string) =>
+  process.platform !== "linux" || readlinkSync(`/proc/self/fd/${descriptor}`) === path;
+
+const swapped = (path: string) =>
+  new Error(`Access to ${path} is denied: a link has taken its place`);

@@ -16,7 +16,8 @@ export function buildSandboxPolicy(start: {
   readonly rules: readonly PermissionRule[];
   readonly gitMetadataPaths?: readonly string[] | undefined;
   readonly pathValue?: string | undefined;
-  readonly gitExcludesPath?: string | undefined;
+  /** What every command needs of the application, which may lie in the home folder. */
+  readonly applicationPaths?: readonly string[] | undefined;
   readonly readOnly?: readonly string[] | undefined;
   readonly workDirs: WorkDirs;
 }) {
@@ -40,7 +41,7 @@ export function buildSandboxPolicy(start: {
     network: {
       allowedDomains: ["*"],
       deniedDomains: [],
-      allowAllUnixSockets: true,
+      allowAllUnixSockets: false, // behind them tmux, D-Bus and Docker run whatever they are told
       allowLocalBinding: true,
     },
     filesystem: {
@@ -53,7 +54,7 @@ export function buildSandboxPolicy(start: {
       allowRead: distinct([
         ...writable,
         ...toolchainReadPaths({ homeDir, pathValue }),
-        ...(start.gitExcludesPath ? [start.gitExcludesPath] : []),
+        ...(start.applicationPaths ?? []),
       ]),
       allowWrite: distinct(writable),
       denyWrite: distinct([
