@@ -266,6 +266,14 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect.poll(log).toContain("What the application remembers goes to a temporary folder");
   });
 
+  it("keeps what a page stores in a folder whose name the user's locale cannot spell", async () => {
+    const settings = join(home, "Zoë");
+    launch([], { XDG_CONFIG_HOME: settings, LC_ALL: "C" });
+    await page.run(() => localStorage.setItem("name", "value"));
+    const stores = () => globSync("*/browser/Default/Local Storage/*/CURRENT", { cwd: settings });
+    await expect.poll(stores).toHaveLength(1);
+  });
+
   it("ends with the reason in its log when it cannot start", async () => {
     expect(await launch([], { KELTO_BROWSER: "/nowhere" }).exited).toBe(1);
     expect(mainLog()).toContain("[desktop-bootstrap] Main process failed during startup");
