@@ -155,6 +155,7 @@ describe("an execution", () => {
     ],
     [entry(moduleReturning(`await context.getEnv("x".repeat(4e7))`)), "Too much data at once"],
     [entry(moduleReturning("JSON.stringify = () => ({ length: 1 })")), "Only text can leave"],
+    [entry(moduleReturning(`"x".repeat(2 ** 28).split("")`)), "too many parts"],
   ])("says what is wrong with a broken plugin: %#", async (files, message) => {
     await expect(run(plugin(files))).rejects.toMatchObject({
       _tag: message.includes("denied import") ? "PluginLoadError" : "PluginExecutionError",

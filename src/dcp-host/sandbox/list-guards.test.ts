@@ -1,0 +1,24 @@
+import { runInNewContext } from "node:vm";
+import { describe, expect, it } from "vitest";
+import { guardLists } from "./list-guards.ts";
+
+describe("the guards of an engine whose lists hold 60 items", () => {
+  it.each([
+    { code: `"x".repeat(n).split("")`, most: 60 },
+    { code: `"x--".repeat(n).split("--")`, most: 60 },
+    { code: `"x".repeat(99).split("", n)`, most: 60 },
+    { code: `"xy".repeat(n).match(Object.assign(/x/g, { lastIndex: 9 }))`, most: 60 },
+    { code: `"x y".repeat(n).replace(/ /g, () => "_")`, most: 10 },
+    { code: `"x y".repeat(n).replaceAll(/(x)/g, "<$1>")`, most: 5 },
+    { code: `JSON.parse("[" + "0,".repeat(n) + "0]", (key, value) => value || key)`, most: 60 },
+    { code: `"😀".repeat(n).replace(/(?:)/gu, "_")`, most: 4 },
+    { code: `/x/g[Symbol.match]({ toString: () => "x".repeat(n) })`, most: 60 },
+    { code: `"".split.call(["x".repeat(n)], [])`, most: 60 },
+    { code: `("".__proto__.indexOf = () => -1, ",".repeat(n).split(","))`, most: 60 },
+  ])("leave $code as it is up to n = $most", ({ code, most }) => {
+    const run = (n: number, before = `(${guardLists.toString()})(60)`) =>
+      runInNewContext(`"use strict"; ${before}; JSON.stringify(${code})`, { n });
+    expect(run(most)).toBe(run(most, ""));
+    expect(() => run(most + 1)).toThrow("too many parts");
+  });
+});
