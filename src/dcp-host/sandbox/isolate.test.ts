@@ -18,6 +18,10 @@ describe("an isolate", () => {
     );
   });
 
+  it("refuses a file that could spell out too long a list", async () => {
+    await expect(run(`[${",".repeat(2 ** 27)}]`)).rejects.toThrow("/plugin.mjs is too large");
+  });
+
   it("takes a thousand calls at once, and serves a few of them at a time", async () => {
     let [running, most] = [0, 0];
     const answer = async () => {
