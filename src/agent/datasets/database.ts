@@ -1,5 +1,5 @@
 /** The agent's DuckDB file. It is open only during a load, since the agent's own tools need it afterwards. */
-import { lstat, mkdir, readdir, realpath } from "node:fs/promises";
+import { lstat, mkdir, readdir, readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { DuckDBConnection } from "@duckdb/node-api";
 import { Data, Effect, Fiber } from "effect";
@@ -77,6 +77,17 @@ export async function assertPlainDatabaseFiles(path: string): Promise<void> {
   if (odd) throw new Error(`${join(folder, odd.name)} is a link or a special file`);
 }
 
+/** A command of another chat in that folder can put a link there after our look. Only Linux tells what was opened. */
+async function assertOpenedInPlace(path: string): Promise<void> {
+  if (process.platform !== "linux") return;
+  const folder = dirname(path);
+  const wanted = join(await realpath(dirname(folder)), basename(folder), basename(path));
+  const opened = (await readdir("/proc/self/fd")).map((descriptor) =>
+    readlink(`/proc/self/fd/${descriptor}`).catch(() => undefined),
+  );
+  if (!(await Promise.all(opened)).includes(wanted)) throw new Error(`${path} became a link`);
+}
+
 const connect = Effect.fnUntraced(function* (path: string) {
   const instance = yield* Effect.acquireRelease(
     step(path, "open", () => openInstance(path)),
@@ -109,6 +120,7 @@ async function openInstance(path: string) {
     await connection
       .run(`ATTACH '${path.replaceAll("'", "''")}' AS ${AGENT_CATALOG} (TYPE duckdb, READ_WRITE)`)
       .finally(() => connection.disconnectSync());
+    await assertOpenedInPlace(path);
     return instance;
   } catch (error) {
     instance.closeSync();
