@@ -21,11 +21,24 @@ const LAUNCHES = ["first launch", "second launch"];
 /** A person takes longer over the first message. By then the garbage of the start has been collected. */
 const TYPING_MS = 10_000;
 
-/** Loaded into the application. At each signal it tells the longest block since the last one. */
-const WATCH = `import { monitorEventLoopDelay } from "node:perf_hooks";
+/**
+ * Loaded into the application. At each signal it tells the longest block since the last one, and the time
+ * of full collections of garbage, which the engine begins when it likes.
+ */
+const WATCH = `import { constants, monitorEventLoopDelay } from "node:perf_hooks";
 const blocks = monitorEventLoopDelay({ resolution: 1 });
 blocks.enable();
-process.on("SIGUSR2", () => { console.log("blocked for " + Math.round(blocks.max / 1e6)); blocks.reset(); });`;
+let collectingMs = 0;
+new PerformanceObserver((list) => {
+  for (const { detail, duration } of list.getEntries())
+    if (detail.kind === constants.NODE_PERFORMANCE_GC_MAJOR) collectingMs += duration;
+}).observe({ type: "gc" });
+process.on("SIGUSR2", () => {
+  const garbage = collectingMs ? " (full collections: " + Math.round(collectingMs) + " ms)" : "";
+  console.log("blocked for " + Math.round(blocks.max / 1e6) + " ms" + garbage);
+  blocks.reset();
+  collectingMs = 0;
+});`;
 
 const PAGE = `<script>halvex.desktop.localAgentGetConnectionInfo()
   .then((info) => fetch("/", { method: "POST", body: JSON.stringify(info) }))</script>`;
@@ -63,17 +76,17 @@ async function measureCreation(): Promise<void> {
     const application = startWatched(script, home);
     const [agentServer] = await once(page, "agent-server");
     await delay(TYPING_MS);
-    const blockOfNewChatMs = async () => {
-      await application.longestBlockMs();
+    const blockOfNewChat = async () => {
+      await application.longestBlock();
       await delay(5); // the first interval is not recorded
       const answered = postFirstMessage(agentServer);
       await application.prints(/opencode server listening/);
-      const blockMs = await application.longestBlockMs();
+      const block = await application.longestBlock();
       await answered;
-      return blockMs;
+      return block;
     };
     print(
-      `${launch}, longest block from the message until OpenCode listens: ${await blockOfNewChatMs()} ms for the first runtime, ${await blockOfNewChatMs()} ms for the second (aim: 20)`,
+      `${launch}, longest block from the message until OpenCode listens: ${await blockOfNewChat()} for the first runtime, ${await blockOfNewChat()} for the second (aim: 20)`,
     );
     await application.quit();
   }
@@ -98,9 +111,9 @@ function startWatched(script: string, home: string) {
   }
   return {
     prints,
-    async longestBlockMs() {
+    async longestBlock() {
       main.kill("SIGUSR2");
-      return Number((await prints(/^blocked for (\d+)/))[1]);
+      return (await prints(/^blocked for (.+)/))[1];
     },
     async quit() {
       main.kill();

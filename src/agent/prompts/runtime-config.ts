@@ -75,7 +75,7 @@ export const resolveRuntimeConfig = Effect.fn("cliAgent.resolveRuntimeConfig")(f
     RpcClient.withHeaders(agentRpcBasicAuthHeaders(request)),
     Effect.scoped,
   );
-  yield* Effect.promise(letOthersRun); // the first date of a process loads the time zones
+  yield* Effect.promise(letOthersRun); // reading the first answer has taken long enough
   const { organization, skillAvailability } = inputs;
   const presetSystemPrompt = inputs.preset.systemPrompt;
 

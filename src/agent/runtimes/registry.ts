@@ -233,13 +233,8 @@ export const layer = Layer.scoped(
     const { acquireRuntime } = await import("./create-runtime.ts");
     await letOthersRun();
     return acquireRuntime(request);
-  }).pipe(Effect.tap(loadFetch)),
+  }),
 );
-
-/** Node loads `fetch` at the first mention of its classes, in one step that is too long for a user's message. */
-function loadFetch(): void {
-  Reflect.get(globalThis, "Request");
-}
 
 /** A work directory can fall to the system's cleaning of its temporary folder. */
 const hasLostItsFolder = (runtime: LocalAgentRuntime) =>

@@ -1,5 +1,6 @@
 /** Loads the agent server and hands it what it needs of the application. Tracing is set up before it runs. */
 import { type AgentHost, setUpAgentHost } from "../../agent/host.ts";
+import { letOthersRun } from "../../base/let-others-run.ts";
 import { openLocalCsvRegistry } from "../../shared/local-csv-registry.ts";
 import { configureAiTelemetry, withAiTelemetryCallOptions } from "../ai-tracing/ai-tracing.ts";
 import { desktopAiTelemetryOptions } from "../ai-tracing/desktop-options.ts";
@@ -35,9 +36,25 @@ export async function loadLocalAgentServerModule(
   );
   return {
     ...server,
+    async startLocalAgentServer(config) {
+      const connectionInfo = await server.startLocalAgentServer(config);
+      warmUpNode(connectionInfo.baseUrl).catch(() => {}); // then the first message does it
+      return connectionInfo;
+    },
     getLocalAgentProviderModeState,
     setLocalAgentProviderMode,
     testLocalAgent: async () =>
       (await import("../../agent/opencode/self-test.ts")).testLocalAgent(),
   };
+}
+
+/**
+ * Node loads its time zones and its HTTP client at their first use, in steps of 10 to 40 ms that would
+ * fall on the user's first message. A preflight without an origin is refused quietly and needs no token.
+ */
+async function warmUpNode(serverUrl: string): Promise<void> {
+  await letOthersRun();
+  new Date().toLocaleDateString("en-US", { timeZone: "UTC" });
+  await letOthersRun();
+  await (await fetch(serverUrl, { method: "OPTIONS", signal: AbortSignal.timeout(5_000) })).text();
 }
