@@ -6,8 +6,8 @@ const LAYERS = [
   ["mutators"],
   ["agent-rpc"],
   ["dcp", "sql", "shared"],
-  ["contract"],
   ["window-bridge"],
+  ["contract"],
   ["platform"],
   ["base"],
 ];

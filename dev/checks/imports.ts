@@ -7,20 +7,20 @@ const rules: IConfiguration = createRequire(import.meta.url)("../../.dependency-
 
 await check(["src", "dev"], rules);
 // A folder's imports are those of all its files, so this rule needs a look without the tests.
-await check(["src/main"], {
+await check(["src"], {
   forbidden: [
     {
       name: "no-folder-cycles",
       severity: "error",
       scope: "folder",
-      from: { path: "^src/main/" },
+      from: { path: "^src/[^/]+/" },
       to: { circular: true },
     },
   ],
   options: {
     ...rules.options,
     metrics: true,
-    includeOnly: "^src/main/",
+    includeOnly: "^src/",
     exclude: String.raw`\.(test|bench)\.ts$|/testing/`,
   },
 });

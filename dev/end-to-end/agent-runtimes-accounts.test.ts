@@ -6,9 +6,9 @@ import {
   providerStatus,
   removeProviderAuth,
   setProviderApiKey,
-} from "../../src/agent/providers/sign-in.ts";
+} from "../../src/agent/accounts/sign-in.ts";
 import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
-import { isolatedOpencodeRoot } from "../../src/agent/opencode/isolation.ts";
+import { isolatedOpencodeRoot } from "../../src/agent/work-dir/opencode-folders.ts";
 import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, startWorld } from "../testing/runtime-world.ts";

@@ -8,7 +8,7 @@ import { registerLocalCacheChannels } from "../../src/main/local-cache/local-cac
 import { handleRequest, NoPayload } from "../../src/main/channels/page-channels.ts";
 import type { DesktopRpcServices } from "../../src/main/rpc-port/operations.ts";
 import { disposeDesktopRpcServer, startDesktopRpcServer } from "../../src/main/rpc-port/server.ts";
-import { openTestWindows, runInPage } from "../../src/platform/chromium/test-window.ts";
+import { openTestWindows, runInPage } from "../../src/platform/testing/test-window.ts";
 import { createPortPair } from "../../src/platform/ports.ts";
 
 const PIECE = 32 * 1024 * 1024;

@@ -6,9 +6,12 @@ import { setTimeout as pause } from "node:timers/promises";
 import { sampleManifest } from "../../src/dcp/workspace/testing/sample-plugin.ts";
 import { createScriptedDesktop } from "../../src/platform/testing/scripted-desktop.ts";
 import { setUpDcpHost } from "../../src/dcp-host/application.ts";
-import { DCP_AUDIT_KEEP_FILES, DCP_AUDIT_ROTATE_BYTES } from "../../src/dcp-host/audit-files.ts";
-import { readDcpAuditLog } from "../../src/dcp-host/audit-log.ts";
-import { listDcpPlugins } from "../../src/dcp-host/plugin-list.ts";
+import {
+  DCP_AUDIT_KEEP_FILES,
+  DCP_AUDIT_ROTATE_BYTES,
+} from "../../src/dcp-host/audit/audit-files.ts";
+import { readDcpAuditLog } from "../../src/dcp-host/audit/audit-log.ts";
+import { listDcpPlugins } from "../../src/dcp-host/plugins/plugin-list.ts";
 
 using desktop = createScriptedDesktop();
 const home = desktop.app.folders.userData;

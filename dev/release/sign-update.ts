@@ -11,10 +11,7 @@ import { createPrivateKey, createPublicKey, sign } from "node:crypto";
 import { readFileSync, statSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { sha256File } from "../../src/base/file-digest.ts";
-import type {
-  OfferedUpdate,
-  SignedUpdate,
-} from "../../src/platform/chromium/updater/update-feed.ts";
+import type { OfferedUpdate, SignedUpdate } from "../../src/platform/system/updater/update-feed.ts";
 
 const text = { type: "string" } as const;
 const { values } = parseArgs({

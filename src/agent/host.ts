@@ -6,7 +6,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { LocalCsvLookups } from "../shared/local-csv-registry.ts";
-import type { PluginHost } from "./plugins/plugin-host.ts";
+import type { PluginHost } from "./plugin-host.ts";
 
 export interface AgentHost {
   readonly isPackaged: boolean;

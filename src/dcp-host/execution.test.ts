@@ -10,7 +10,7 @@ import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../platform/testing/scripted-desktop.ts";
-import { installBuiltInCsvPluginInFirstRoot } from "./built-in-plugin.ts";
+import { installBuiltInCsvPluginInFirstRoot } from "./plugins/built-in-plugin.ts";
 import { executeDcpPluginRequest } from "./execution.ts";
 import { executeLocalDcpNode } from "./local-node.ts";
 import { disposeDcpSandboxHost } from "./sandbox-host.ts";

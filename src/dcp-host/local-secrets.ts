@@ -12,7 +12,7 @@ import {
 } from "../contract/desktop-contract/plugin-secrets.ts";
 import { openSecretFile } from "../shared/secret-file.ts";
 import { dcpHostApplication } from "./application.ts";
-import { recordDcpAuditEvent } from "./audit-log.ts";
+import { recordDcpAuditEvent } from "./audit/audit-log.ts";
 
 type Message = { readonly message: string };
 export class InvalidDcpLocalSecretInputError extends Data.TaggedError(

@@ -35,7 +35,7 @@ import {
 } from "../platform/testing/scripted-desktop.ts";
 import { setUpDcpHost } from "./application.ts";
 import { fetchWithPinnedAddresses } from "./egress/pinned-fetch.ts";
-import { dcpPermissionDecisionStore } from "./permission-decisions.ts";
+import { dcpPermissionDecisionStore } from "./permissions/permission-decisions.ts";
 import {
   type DcpSandboxExecutionInput,
   disposeDcpSandboxHost,

@@ -15,12 +15,12 @@ import { createRespawnLimit } from "../contract/helper-transport/respawn-limit.t
 import { helperFailure, layerUtilityProcessWorker } from "../contract/helper-transport/worker.ts";
 import type { DcpPluginPermissions } from "../dcp/contract/permissions.ts";
 import { type DcpHostApplication, dcpHostApplication } from "./application.ts";
-import { recordDcpAuditDiagnostics, recordDcpAuditEvent } from "./audit-log.ts";
+import { recordDcpAuditDiagnostics, recordDcpAuditEvent } from "./audit/audit-log.ts";
 import { createDcpHostEgress, type DcpHostEgress } from "./egress/broker.ts";
 import { fetchWithPinnedAddresses } from "./egress/pinned-fetch.ts";
 import { isDcpSecretHostApproved, resolveDcpLocalSecretValue } from "./local-secrets.ts";
-import { dcpPermissionDecisionStore } from "./permission-decisions.ts";
-import { isSameDecisionKey } from "./prompt-refusal.ts";
+import { dcpPermissionDecisionStore } from "./permissions/permission-decisions.ts";
+import { isSameDecisionKey } from "./permissions/prompt-refusal.ts";
 import {
   DcpSandboxRpcGroup,
   type ExecuteDcpPluginPayload,

@@ -22,7 +22,8 @@ export function createServiceLoaders(desktop: Desktop, mainScripts: string): Ser
       return { flush: tracing.forceFlushAiTelemetry, shutDown: tracing.shutdownAiTelemetry };
     },
     builtInPlugin: async () => {
-      const { installBuiltInCsvPluginInFirstRoot } = await import("../dcp-host/built-in-plugin.ts");
+      const { installBuiltInCsvPluginInFirstRoot } =
+        await import("../dcp-host/plugins/built-in-plugin.ts");
       return { install: installBuiltInCsvPluginInFirstRoot };
     },
     agentServer: async (shell) => {

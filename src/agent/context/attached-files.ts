@@ -9,8 +9,8 @@ import { isInsideDirectory } from "../../base/inside-directory.ts";
 import { writeStreamToFile } from "../../base/write-stream-to-file.ts";
 import { agentHost } from "../host.ts";
 import type { LocalAgentContext } from "../records.ts";
-import { callLocalAgentRpc } from "../turn/cloud-saves.ts";
-import { sanitizeFileName } from "../work-dir/safe-names.ts";
+import { callLocalAgentRpc } from "../cloud/cloud-saves.ts";
+import { sanitizeFileName } from "../../base/safe-names.ts";
 import { type ContextItemOf, isFileContextItem } from "./context-items.ts";
 import {
   CSV_AUTHORITY_RULE,

@@ -13,7 +13,7 @@ import type {
   PreloadedCsvDataset,
   UnmaterializedCsvDataset,
 } from "../records.ts";
-import { callLocalAgentRpc } from "../turn/cloud-saves.ts";
+import { callLocalAgentRpc } from "../cloud/cloud-saves.ts";
 import { buildAgentRuntimeEnv } from "../work-dir/agent-env.ts";
 import { agentDatabasePath, duckdbBinaryEnv } from "../work-dir/database-file.ts";
 import { aloneWithDatabase, assertPlainDatabaseFiles } from "./database.ts";

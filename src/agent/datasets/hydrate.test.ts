@@ -19,7 +19,7 @@ import { errorMessage } from "../../base/error-cause.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
-import { taggedDatasetFailureMessages } from "../turn/failure-messages.ts";
+import { taggedDatasetFailureMessages } from "./failure-messages.ts";
 import { agentDatabasePath } from "../work-dir/database-file.ts";
 import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";

@@ -6,7 +6,7 @@ import type {
 } from "../../agent-rpc/records/managed-datasets.ts";
 import type { ContextItemOf } from "../context/context-items.ts";
 import { textOf } from "../context/item-fields.ts";
-import { taggedDatasetFailureMessages } from "../turn/failure-messages.ts";
+import { taggedDatasetFailureMessages } from "./failure-messages.ts";
 
 export class ManagedDatasetLoadError extends Data.TaggedError("ManagedDatasetLoadError")<{
   readonly message: string;

@@ -14,7 +14,7 @@ import { createWorkDir, removeWorkDir } from "../work-dir/temporary-work-dir.ts"
 import { OpencodeSessionCreateError } from "./errors.ts";
 import { ensureDevOpencodeExecutable, resolveOpencodeExecutablePath } from "./executable.ts";
 import { shutOutForeignSettings } from "./foreign-settings.ts";
-import { xdgFolders } from "./isolation.ts";
+import { xdgFolders } from "../work-dir/opencode-folders.ts";
 import { stagePrebakeForServer } from "./prebake.ts";
 import { type OpencodeServer, startOpencodeServer } from "./server.ts";
 

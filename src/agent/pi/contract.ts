@@ -3,6 +3,7 @@
  * coding agent, submits turns to them and reports each turn as a stream of events.
  */
 import { Context, Data, Effect, Layer, type Scope, type Stream } from "effect";
+import type { PermissionRule } from "../work-dir/permission-rules.ts";
 
 export class AgentHarness extends Context.Tag("kelto/AgentHarness")<
   AgentHarness,
@@ -183,13 +184,6 @@ export const DEFAULT_CLAUDE_BRIDGE_MODEL: ClaudeBridgeModel = "claude-opus-4-8";
 
 export function isClaudeBridgeModel(value: unknown): value is ClaudeBridgeModel {
   return claudeBridgeModels.some((model) => model === value);
-}
-
-/** Of the rules that match, the last one holds. */
-export interface PermissionRule {
-  readonly permission: string;
-  readonly pattern: string;
-  readonly action: "allow" | "deny";
 }
 
 export interface PiHarnessSpawnOptions {

@@ -7,7 +7,7 @@ import type {
   LanguageModelV3StreamResult,
 } from "@ai-sdk/provider";
 import { Cause, Effect, Exit, Stream } from "effect";
-import { earlierTurns } from "../runtimes/earlier-turns.ts";
+import { earlierTurns } from "../prompts/earlier-turns.ts";
 import {
   type HarnessApprovalDecision,
   type HarnessSession,

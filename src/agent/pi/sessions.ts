@@ -1,7 +1,8 @@
 /** The harness sessions of an agent runtime: one for each session key, opened, reused, replaced and closed. */
+import type { PermissionRule } from "../work-dir/permission-rules.ts";
 import { Context, Effect, Exit, Layer, Scope } from "effect";
 import { oneAtATime } from "../../base/one-at-a-time.ts";
-import { resolveClaudeBridgeModels } from "../providers/claude-models.ts";
+import { resolveClaudeBridgeModels } from "./claude-models.ts";
 import type { LlmGatewayConfig, LocalAgentContext } from "../records.ts";
 import {
   AgentHarness,
@@ -9,7 +10,6 @@ import {
   type HarnessSessionHolder,
   type HarnessStartError,
   type OpenHarnessSession,
-  type PermissionRule,
   type RunPromise,
 } from "./contract.ts";
 

@@ -5,7 +5,7 @@ import { expect, it, vi } from "vitest";
 import { sampleManifest, writeFiles } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { agentHost } from "../host.ts";
 import { captureLog, setUpTestHost } from "../runtimes/testing/test-host.ts";
-import type { PluginExecution, PluginHost } from "./plugin-host.ts";
+import type { PluginExecution, PluginHost } from "../plugin-host.ts";
 import { executeDcpPlugin } from "./plugin-run.ts";
 
 const STORED = {

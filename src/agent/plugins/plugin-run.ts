@@ -17,7 +17,7 @@ import {
 } from "../datasets/local-csv-input.ts";
 import { agentHost } from "../host.ts";
 import { resolveDcpPluginWorkspace } from "../work-dir/agent-env.ts";
-import type { PluginExecution, PluginHost } from "./plugin-host.ts";
+import type { PluginExecution, PluginHost } from "../plugin-host.ts";
 
 export const LocalDcpPluginExecuteRequest = Schema.Struct({
   pluginId: Schema.String,

@@ -2,15 +2,8 @@
 import { Context, Effect, Layer, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
-import type {
-  ByokFallbackPolicy,
-  GatewayProbeResult,
-  LocalAgentContext,
-  LocalAgentRuntime,
-} from "../records.ts";
-import { normalizeServerUrl } from "../runtimes/keys.ts";
-import { isIdle } from "../runtimes/state.ts";
-import type { ProviderMode } from "./provider-mode.ts";
+import type { ByokFallbackPolicy, GatewayProbeResult, LocalAgentContext } from "../records.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 
 export class GatewayConfig extends Context.Tag("LocalAgentServer/GatewayConfig")<
   GatewayConfig,
@@ -48,11 +41,6 @@ export const layer = Layer.succeed(GatewayConfig, {
 export function byokFallbackPolicyFor(probe: GatewayProbeResult | undefined): ByokFallbackPolicy {
   if (probe?._tag !== "unavailable") return "standard";
   return probe.reason === "gateway_disabled" ? "gateway-disabled" : "gateway-failure";
-}
-
-/** A runtime that was made without the gateway gives way to one that asks again. */
-export function needsGatewayReprobe(mode: ProviderMode, runtime: LocalAgentRuntime): boolean {
-  return mode === "gateway" && runtime.byokFallbackPolicy !== "standard" && isIdle(runtime);
 }
 
 async function askStatus({ serverUrl, cliToken }: LocalAgentContext): Promise<GatewayProbeResult> {

@@ -1,6 +1,6 @@
 import { Effect } from "effect";
 import { expect, it } from "vitest";
-import { resolveClaudeBridgeModels, selectClaudeBridgeModel } from "./claude-models.ts";
+import { resolveClaudeBridgeModels, selectClaudeBridgeModel } from "../pi/claude-models.ts";
 import { resolveLocalModel } from "./models.ts";
 
 const gateway = { authToken: "t", openaiBaseUrl: "u", tier: "shared" } as const;

@@ -9,7 +9,7 @@ import { replaceFileSync } from "../../base/replace-file.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import type { LocalAgentProviderModeStateSchema } from "../../contract/desktop-contract/local-agent.ts";
 import { agentHost } from "../host.ts";
-import { opencodeAuthJsonPath } from "../opencode/isolation.ts";
+import { opencodeAuthJsonPath } from "../work-dir/opencode-folders.ts";
 
 export type ProviderModeState = typeof LocalAgentProviderModeStateSchema.Type;
 export type ProviderMode = ProviderModeState["mode"];

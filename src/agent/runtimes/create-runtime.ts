@@ -17,21 +17,20 @@ import {
   buildOpencodeIsolationEnv,
   copyDevOpencodeAuth,
   isolatedOpencodeRoot,
-} from "../opencode/isolation.ts";
+} from "../work-dir/opencode-folders.ts";
 import { allocateLoopbackPort } from "../opencode/loopback-port.ts";
 import { stagePrebakeForServer } from "../opencode/prebake.ts";
 import { byokFallbackPolicyFor } from "../providers/gateway.ts";
 import { modelUnavailable } from "../providers/models.ts";
 import { type ResolvedProviderMode, resolveProviderMode } from "../providers/provider-mode.ts";
+import type { GatewayProbeResult, LocalAgentContext } from "../records.ts";
 import type {
-  GatewayProbeResult,
-  LocalAgentContext,
   LocalAgentRuntime,
   LocalAgentServerState,
   OpencodeRuntime,
   PiRuntime,
   RuntimeMode,
-} from "../records.ts";
+} from "./records.ts";
 import {
   buildAgentRuntimeEnv,
   pathBeginningWith,

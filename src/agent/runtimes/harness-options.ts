@@ -1,12 +1,13 @@
 /** What a runtime hands to the Pi harness when a session of it is opened. */
 import { delimiter, join } from "node:path";
 import { agentHost } from "../host.ts";
-import type { PermissionRule, PiHarnessSpawnOptions } from "../pi/contract.ts";
+import type { PiHarnessSpawnOptions } from "../pi/contract.ts";
 import { selectHarnessLayer } from "../pi/harness.ts";
 import { resolvePiRuntimePaths } from "../pi/launch.ts";
 import type { LocalAgentContext } from "../records.ts";
 import { buildAgentRuntimeEnv, pathBeginningWith } from "../work-dir/agent-env.ts";
 import { duckdbBinaryEnv } from "../work-dir/database-file.ts";
+import type { PermissionRule } from "../work-dir/permission-rules.ts";
 import { skillsTargetOf } from "../work-dir/skills.ts";
 import { harnessSwitches } from "./keys.ts";
 

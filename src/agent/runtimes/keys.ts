@@ -1,7 +1,9 @@
 /** Which turns share a runtime: those whose keys are equal. Runtimes of one family replace each other. */
 import { isPiHarnessEnabled } from "../../shared/harness-flag.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { resolvePiHarnessEnabled } from "../pi/contract.ts";
-import type { LocalAgentContext, RuntimeMode } from "../records.ts";
+import type { LocalAgentContext } from "../records.ts";
+import type { RuntimeMode } from "./records.ts";
 
 /** Key and family of the runtime that serves the provider sign-in. */
 export const AUTH_RUNTIME_KEY = "__auth__";
@@ -41,14 +43,3 @@ export const harnessSwitches = () => ({
   envValue: process.env["KELTO_DESKTOP_PI_HARNESS"],
   flagEnabled: isPiHarnessEnabled(),
 });
-
-/** A cloud on this machine is the developers' web server, whatever port the page believes it has. */
-export function normalizeServerUrl(serverUrl: string): string {
-  const url = URL.parse(serverUrl);
-  const webPort = process.env["VITE_PORT"] || "5173";
-  const isLocal = url?.hostname === "localhost" || url?.hostname === "127.0.0.1";
-  if (!isLocal || url.port === webPort) return serverUrl;
-  const rewritten = `http://localhost:${webPort}`;
-  console.log(`[LocalAgentServer] Rewrote serverUrl ${serverUrl} → ${rewritten}`);
-  return rewritten;
-}

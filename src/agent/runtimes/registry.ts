@@ -7,17 +7,17 @@ import { Context, Effect, Exit, Layer, Scope } from "effect";
 import { letOthersRun } from "../../base/let-others-run.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import type { OpencodeProvider } from "../opencode/client-manager.ts";
-import { GatewayConfig, needsGatewayReprobe } from "../providers/gateway.ts";
+import { GatewayConfig } from "../providers/gateway.ts";
 import type { ProviderRuntimeState } from "../providers/models.ts";
 import { resolveProviderMode } from "../providers/provider-mode.ts";
-import { loadProviderRuntimeState } from "../providers/provider-state.ts";
+import { loadProviderRuntimeState } from "../opencode/provider-state.ts";
+import type { LocalAgentContext } from "../records.ts";
 import type {
-  LocalAgentContext,
   LocalAgentRuntime,
   LocalAgentServerState,
   OpencodeRuntime,
   RuntimeMode,
-} from "../records.ts";
+} from "./records.ts";
 import { writeAgentEnvFile } from "../work-dir/agent-env.ts";
 import type { CreationRequest } from "./create-runtime.ts";
 import {
@@ -28,7 +28,7 @@ import {
 } from "./failures.ts";
 import { AUTH_RUNTIME_KEY, runtimeFamilyKey, runtimeKey, selectRuntimeMode } from "./keys.ts";
 import { disposeAllRuntimes, disposeRuntime, releaseRuntime } from "./release.ts";
-import { isIdle, makeServerState } from "./state.ts";
+import { isIdle, makeServerState, needsGatewayReprobe } from "./state.ts";
 
 export class LocalAgentRuntimeRegistry extends Context.Tag(
   "LocalAgentServer/LocalAgentRuntimeRegistry",

@@ -1,8 +1,8 @@
 /** Before the application ends, the turns that still stream are saved as interrupted. They are not aborted. */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { within } from "../../base/time-limit.ts";
-import type { ActiveStreamOperation } from "../records.ts";
-import { saveEndOfTurn } from "../turn/cloud-saves.ts";
+import type { ActiveStreamOperation } from "../runtimes/records.ts";
+import { saveEndOfTurn } from "../cloud/cloud-saves.ts";
 import { INTERRUPTED_BY_QUIT } from "../turn/failures.ts";
 
 /** So long the last saves may hold up a quit. */

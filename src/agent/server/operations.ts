@@ -7,8 +7,9 @@ import {
   LocalDcpPluginExecuteCauseError,
   type LocalDcpPluginExecuteRequest,
 } from "../plugins/plugin-run.ts";
-import * as SignIn from "../providers/sign-in.ts";
-import type { ConnectionInfo, OpencodeRuntime } from "../records.ts";
+import * as SignIn from "../accounts/sign-in.ts";
+import type { ConnectionInfo } from "../records.ts";
+import type { OpencodeRuntime } from "../runtimes/records.ts";
 import { attempt } from "../runtimes/failures.ts";
 import { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
 import { runtimeForSession } from "../runtimes/state.ts";

@@ -6,9 +6,12 @@ import { isObjectRecord } from "../../base/untyped-values.ts";
 import { OpencodeFolderRefusedError } from "../opencode/errors.ts";
 import { isPiExit } from "../pi/rpc-client.ts";
 import { LocalAgentModelUnavailableError } from "../providers/models.ts";
-import type { TurnStatus } from "./cloud-saves.ts";
-import { genericFailureMessage } from "./failure-messages.ts";
+import type { TurnStatus } from "../cloud/cloud-saves.ts";
 import { lastAssistantPartSettled } from "./messages.ts";
+
+/** For an error that fits no more specific class. */
+export const genericFailureMessage =
+  "Something went wrong while processing your request. Please try again.";
 
 export class InvalidStreamRequestError extends Data.TaggedError("InvalidStreamRequestError")<{
   readonly message: string;

@@ -1,7 +1,7 @@
 /** The saves of a streaming turn: the chat every few seconds, and at the end once more with the status. */
 import { setTimeout as delay } from "node:timers/promises";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { saveAgentMessages, saveEndOfTurn } from "./cloud-saves.ts";
+import { saveAgentMessages, saveEndOfTurn } from "../cloud/cloud-saves.ts";
 import { resolveFinishedTurnStatus, type TurnOutcome } from "./failures.ts";
 import { appendFailurePart } from "./messages.ts";
 import { logCheckpoint, type ReceivedTurn } from "./turn.ts";

@@ -2,7 +2,7 @@
 import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
 import type { FirstTextResponseEvent } from "../../agent-rpc/records/first-text.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { normalizeServerUrl } from "../runtimes/keys.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { setupResidualMs } from "./setup-timings.ts";
 import type { ReceivedTurn } from "./turn.ts";
 

@@ -4,7 +4,7 @@ import { describe, expect, it, vi } from "vitest";
 import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { startTestServer, userSays } from "../server/testing/test-server.ts";
-import { genericFailureMessage } from "./failure-messages.ts";
+import { genericFailureMessage } from "./failures.ts";
 import type { ModelCall } from "./testing/scripted-runtimes.ts";
 
 const RATE_LIMITED = "Rate limit reached. Please try again in a few moments.";

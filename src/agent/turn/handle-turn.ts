@@ -7,10 +7,11 @@ import { Data } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 import { within } from "../../base/time-limit.ts";
 import { unlessAborted } from "../../base/unless-aborted.ts";
-import type { LocalAgentServerState, LocalAgentStreamRequest } from "../records.ts";
-import { parseAgentId } from "../runtimes/agent-id.ts";
+import type { LocalAgentServerState } from "../runtimes/records.ts";
+import type { LocalAgentStreamRequest } from "./request.ts";
+import { parseAgentId } from "../cloud/agent-id.ts";
 import { selectRuntimeMode } from "../runtimes/keys.ts";
-import { saveEndOfTurn, type TurnStatus } from "./cloud-saves.ts";
+import { saveEndOfTurn, type TurnStatus } from "../cloud/cloud-saves.ts";
 import { INTERRUPTED_BY_QUIT, LocalAgentQuitError } from "./failures.ts";
 import { prepareTurn } from "./prepare.ts";
 import {

@@ -15,7 +15,7 @@ import {
   stageOpencodePluginPrebake,
 } from "../opencode/prebake.ts";
 import { emptyProviderState, resolveLocalModel } from "../providers/models.ts";
-import type { OpencodeRuntime } from "../records.ts";
+import type { OpencodeRuntime } from "../runtimes/records.ts";
 import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
 import { recordSetupFailure } from "./first-text.ts";
 import type { SetupTimings } from "./setup-timings.ts";

@@ -13,8 +13,8 @@ import { buildLocalCsvDatasetsNotice } from "../datasets/csv-notice.ts";
 import { preloadLocalCsvDatasets } from "../datasets/csv-preload.ts";
 import { hydrateTaggedDatasets } from "../datasets/hydrate.ts";
 import { buildPreloadedDatasetsBlock } from "../datasets/prompt-block.ts";
-import { parseAgentId } from "../runtimes/agent-id.ts";
-import { normalizeServerUrl } from "../runtimes/keys.ts";
+import { parseAgentId } from "../cloud/agent-id.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
 import {
   markSilentAnswers,

@@ -1,6 +1,6 @@
 /** A prepared turn from its first word to its last save. Meanwhile a stop, a quit and a question find it. */
 import { addAbortListener } from "node:events";
-import type { ActiveStreamOperation } from "../records.ts";
+import type { ActiveStreamOperation } from "../runtimes/records.ts";
 import { bindSessionToRuntime } from "../runtimes/state.ts";
 import type { TurnOutcome } from "./failures.ts";
 import { catchUp, saveFinishedTurn, startPeriodicSaves } from "./finish.ts";

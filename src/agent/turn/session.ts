@@ -2,7 +2,7 @@
 import { redactionHash } from "../../base/log-redaction.ts";
 import { HarnessLanguageModel } from "../pi/language-model.ts";
 import { withHarnessSession } from "../pi/sessions.ts";
-import { selectClaudeBridgeModel } from "../providers/claude-models.ts";
+import { selectClaudeBridgeModel } from "../pi/claude-models.ts";
 import { makeHarnessLayer } from "../runtimes/harness-options.ts";
 import { sessionKeyFor } from "../runtimes/keys.ts";
 import { bindSessionToRuntime } from "../runtimes/state.ts";

@@ -6,7 +6,7 @@ import {
   type UIMessageChunk,
 } from "ai";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
-import { normalizeServerUrl } from "../runtimes/keys.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { partialMessageCapture } from "./capture.ts";
 import {
   LocalAgentUserStopError,

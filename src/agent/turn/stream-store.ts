@@ -2,7 +2,7 @@
  * The answers of turns, kept in memory. A turn writes only into its entry, and every caller reads that
  * entry, also the one that started the turn: so a turn belongs to no connection.
  */
-import type { LocalAgentServerState, LocalStreamEntry } from "../records.ts";
+import type { LocalAgentServerState, LocalStreamEntry } from "../runtimes/records.ts";
 
 /** Counted from the start of the turn. */
 const KEEP_MS = 30 * 60_000;

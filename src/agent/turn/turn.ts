@@ -2,13 +2,13 @@
 import type { LanguageModelV3 } from "@ai-sdk/provider";
 import type { ModelMessage } from "ai";
 import type { Context } from "effect";
+import type { LocalAgentContext } from "../records.ts";
 import type {
-  LocalAgentContext,
   LocalAgentRuntime,
   LocalAgentServerState,
-  LocalAgentStreamRequest,
   LocalStreamEntry,
-} from "../records.ts";
+} from "../runtimes/records.ts";
+import type { LocalAgentStreamRequest } from "./request.ts";
 import type { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
 import type { SetupTimings } from "./setup-timings.ts";
 

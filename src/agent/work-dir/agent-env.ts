@@ -10,8 +10,8 @@ import { quoteForShell } from "../../base/shell-words.ts";
 import { localCacheFolder } from "../../contract/local-cache.ts";
 import { agentHost } from "../host.ts";
 import type { ConnectionInfo, LocalAgentContext } from "../records.ts";
-import { parseAgentId } from "../runtimes/agent-id.ts";
-import { normalizeServerUrl } from "../runtimes/keys.ts";
+import { parseAgentId } from "../cloud/agent-id.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { agentDatabasePath } from "./database-file.ts";
 import { dagCachePath } from "./work-dir-context.ts";
 

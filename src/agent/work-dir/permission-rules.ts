@@ -5,9 +5,15 @@ import { basename, dirname, join } from "node:path";
 import { CONTEXT_FILES_FOLDER } from "../../shared/local-csv-registry.ts";
 import { SQL_HISTORY_IMPORTS_FOLDER } from "../../shared/sql-history-folder.ts";
 import { agentHost } from "../host.ts";
-import { isolatedOpencodeDataDir } from "../opencode/isolation.ts";
-import type { PermissionRule } from "../pi/contract.ts";
+import { isolatedOpencodeDataDir } from "./opencode-folders.ts";
 import { resolveDcpPluginWorkspace } from "./agent-env.ts";
+
+/** Of the rules that match, the last one holds. */
+export interface PermissionRule {
+  readonly permission: string;
+  readonly pattern: string;
+  readonly action: "allow" | "deny";
+}
 
 /** The last rule that matches wins. Pi's guards read the same list. */
 export function buildOpencodePermissionRules(

@@ -10,16 +10,23 @@ import {
   buildDynamicAgentInstructions,
 } from "../prompts/instructions.ts";
 import { resolveRuntimeConfig } from "../prompts/runtime-config.ts";
-import type { InstructionsRenewal, LocalAgentContext, LocalAgentServerState } from "../records.ts";
-import { normalizeServerUrl } from "../runtimes/keys.ts";
+import type { LocalAgentContext, RunPromise } from "../records.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { linkEnabledSkills, linkPiSkills, writeCustomSkills } from "./skills.ts";
-
-type RunPromise = LocalAgentServerState["runPromise"];
 
 /** So long a prompt waits for new instructions. */
 const RENEWAL_WAIT_MS = 1_000;
 
 export const instructionsPathOf = (folder: string) => join(folder, "AGENTS.md");
+
+/** Fetches the text of `AGENTS.md` again, beside the other preparations of a turn. */
+export interface InstructionsRenewal {
+  readonly start: (context: LocalAgentContext) => void;
+  /** Ends when the newest text is in place, has failed, or has taken too long. */
+  readonly finished: () => Promise<void>;
+  /** Nothing is written once this has ended. */
+  readonly close: () => Promise<void>;
+}
 
 /** Gives what keeps the instructions fresh from now on. */
 export async function configureRuntimeWorkDir(

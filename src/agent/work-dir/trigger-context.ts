@@ -5,7 +5,7 @@ import { Schema } from "effect";
 import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import type { LocalAgentContext } from "../records.ts";
-import { normalizeServerUrl } from "../runtimes/keys.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 
 export class GetTriggerEventRpcError extends Schema.TaggedError<GetTriggerEventRpcError>()(
   "GetTriggerEventRpcError",

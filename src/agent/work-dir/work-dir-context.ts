@@ -2,7 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { access, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";
-import { safeTempFilePath, stableWorkFilePath } from "./safe-names.ts";
+import { safeTempFilePath, stableWorkFilePath } from "../../base/safe-names.ts";
 
 export type WorkFileInfo =
   | {

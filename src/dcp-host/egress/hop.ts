@@ -18,13 +18,13 @@ import {
   DcpSecretHostApprovalRequiredError,
   type DcpSecretReference,
 } from "../../dcp/host-fetch/requests.ts";
-import { evaluateNetworkPermission } from "../permission-policy.ts";
+import { evaluateNetworkPermission } from "../permissions/permission-policy.ts";
 import {
   isSameDecisionKey,
   notApprovedText,
   refusePrompt,
   storedDenialText,
-} from "../prompt-refusal.ts";
+} from "../permissions/prompt-refusal.ts";
 import type { PermissionDecision } from "../protocol.ts";
 import {
   assertWithinResponseLimit,

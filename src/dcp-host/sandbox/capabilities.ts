@@ -9,7 +9,7 @@ import { FreeRecord } from "../../dcp/contract/fields.ts";
 import { DcpPermissionCheckRequest } from "../../dcp/contract/permissions.ts";
 import { createDcpSecretResolverFromRecord } from "../../dcp/kit/secret-resolver.ts";
 import type { ExecuteDcpPluginPayload } from "../protocol.ts";
-import { readRegularFile } from "../safe-read.ts";
+import { readRegularFile } from "../plugins/safe-read.ts";
 import { openGrammarCheck } from "../sql-transport/grammar-isolates.ts";
 import { createDcpLocalSqlTransport } from "../sql-transport/transport.ts";
 import type { Diagnostics } from "./diagnostics.ts";

@@ -3,7 +3,7 @@ import { existsSync, realpathSync } from "node:fs";
 import { dirname, extname, resolve } from "node:path";
 import { Data } from "effect";
 import { isInsideOrSameDirectory } from "../../base/inside-directory.ts";
-import { readRegularFile } from "../safe-read.ts";
+import { readRegularFile } from "../plugins/safe-read.ts";
 import type { SourceFile } from "./isolate.ts";
 
 export class DcpSandboxAccessDeniedError extends Data.TaggedError("DcpSandboxAccessDeniedError")<{

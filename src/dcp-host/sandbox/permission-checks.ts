@@ -11,14 +11,14 @@ import {
   evaluateIpcPermission,
   evaluateNetworkPermission,
   evaluateSubprocessPermission,
-} from "../permission-policy.ts";
+} from "../permissions/permission-policy.ts";
 import {
   type DecisionKey,
   isSameDecisionKey,
   notApprovedText,
   refusePrompt,
   storedDenialText,
-} from "../prompt-refusal.ts";
+} from "../permissions/prompt-refusal.ts";
 import type { PermissionDecision } from "../protocol.ts";
 import type { Diagnostics } from "./diagnostics.ts";
 

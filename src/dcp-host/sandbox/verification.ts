@@ -13,9 +13,9 @@ import {
   dcpRuntimeEntrypointCandidates,
   isPristineBuiltInCsvPlugin,
   resolveDcpTrustTier,
-} from "../plugin-trust.ts";
+} from "../plugins/plugin-trust.ts";
 import type { ExecuteDcpPluginPayload } from "../protocol.ts";
-import { readRegularFile, resolveSafeDcpPluginPath } from "../safe-read.ts";
+import { readRegularFile, resolveSafeDcpPluginPath } from "../plugins/safe-read.ts";
 import { resolveInsideDcpPluginRoot } from "./imports.ts";
 import type { SourceFile } from "./isolate.ts";
 

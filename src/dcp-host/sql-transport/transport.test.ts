@@ -6,7 +6,7 @@ import { judgeByGrammar } from "./grammars.ts";
 import {
   readDcpLocalSqlTransportPolicies,
   readDcpLocalSqlTransportSecretValues,
-} from "./settings.ts";
+} from "../sql-transport-settings.ts";
 import type { AskGrammar } from "./sql-checks.ts";
 import { createDcpLocalSqlTransport } from "./transport.ts";
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { type DcpHostApplication, setUpDcpHost } from "../application.ts";
-import { readDcpAuditLog } from "../audit-log.ts";
+import { readDcpAuditLog } from "../audit/audit-log.ts";
 
 export type TestHost = ReturnType<typeof setUpTestHost>;
 

@@ -1,17 +1,17 @@
 /** The plugin host as the agents' runs see it. */
-import type { PluginHost } from "../../agent/plugins/plugin-host.ts";
-import { recordDcpAuditDiagnostics } from "../../dcp-host/audit-log.ts";
+import type { PluginHost } from "../../agent/plugin-host.ts";
+import { recordDcpAuditDiagnostics } from "../../dcp-host/audit/audit-log.ts";
 import { getDcpLocalSecretNamesForPlugin } from "../../dcp-host/local-secrets.ts";
 import {
   resolveSafeDcpPluginPath,
   safeReadDcpPluginFile,
   safeReadDcpPluginFileIfPresent,
-} from "../../dcp-host/safe-read.ts";
+} from "../../dcp-host/plugins/safe-read.ts";
 import { executeDcpPluginInSandbox } from "../../dcp-host/sandbox-host.ts";
 import {
   readDcpLocalSqlTransportPolicies,
   readDcpLocalSqlTransportSecretValues,
-} from "../../dcp-host/sql-transport/settings.ts";
+} from "../../dcp-host/sql-transport-settings.ts";
 
 export const agentPluginHost: PluginHost = {
   // The sandbox host logs only what a failed run has recorded.

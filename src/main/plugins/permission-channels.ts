@@ -9,9 +9,9 @@ import {
 import type { PageChannels } from "../../platform/desktop.ts";
 import { handleRequest } from "../channels/page-channels.ts";
 
-const auditLog = () => import("../../dcp-host/audit-log.ts");
+const auditLog = () => import("../../dcp-host/audit/audit-log.ts");
 const decisions = async () =>
-  (await import("../../dcp-host/permission-decisions.ts")).dcpPermissionDecisionStore;
+  (await import("../../dcp-host/permissions/permission-decisions.ts")).dcpPermissionDecisionStore;
 
 /** A plain value that the page leaves out may arrive as null. */
 const Filter = Schema.NullishOr(Schema.String);

@@ -20,7 +20,7 @@ export function registerPluginChannels(channels: PageChannels): void {
   // Its payload may lack the path, like that of a definition.
   handleRequest(channels, "validateDcpPlugin", DcpGetPluginDefinitionInputSchema, validatePlugin);
 
-  const installer = () => import("../../dcp-host/plugin-installer.ts");
+  const installer = () => import("../../dcp-host/plugins/plugin-installer.ts");
   handleRequest(channels, "installDcpPlugin", DcpInstallPluginInputSchema, async (request) =>
     (await installer()).installDcpPlugin(request),
   );
@@ -51,7 +51,7 @@ export function registerPluginChannels(channels: PageChannels): void {
 
   // These three decode their requests themselves.
   handleRequest(channels, "getDcpPluginDefinition", Schema.Unknown, async (request) =>
-    (await import("../../dcp-host/plugin-definition.ts")).getDcpPluginDefinition(request),
+    (await import("../../dcp-host/plugins/plugin-definition.ts")).getDcpPluginDefinition(request),
   );
   handleRequest(channels, "executeDcpPluginInSandbox", Schema.Unknown, async (request) =>
     (await import("../../dcp-host/execution.ts")).executeDcpPluginRequest(request),
@@ -62,12 +62,12 @@ export function registerPluginChannels(channels: PageChannels): void {
 }
 
 export async function listPlugins() {
-  return (await import("../../dcp-host/plugin-list.ts")).listDcpPlugins();
+  return (await import("../../dcp-host/plugins/plugin-list.ts")).listDcpPlugins();
 }
 
 async function buildPlugin(request: typeof DcpBuildPluginInputSchema.Type) {
-  const { buildDcpPlugin } = await import("../../dcp-host/plugin-builder.ts");
-  const { recordDcpAuditEvent } = await import("../../dcp-host/audit-log.ts");
+  const { buildDcpPlugin } = await import("../../dcp-host/plugins/plugin-builder.ts");
+  const { recordDcpAuditEvent } = await import("../../dcp-host/audit/audit-log.ts");
   const built = await buildDcpPlugin(request);
   const { pluginId, pluginVersion, artifactVersion, outputFile } = built;
   recordDcpAuditEvent({
@@ -85,7 +85,7 @@ async function validatePlugin({
   pluginId,
   pluginPath,
 }: typeof DcpGetPluginDefinitionInputSchema.Type) {
-  const { resolveDcpPluginPath } = await import("../../dcp-host/plugin-paths.ts");
-  const { validateDcpPlugin } = await import("../../dcp-host/plugin-validator.ts");
+  const { resolveDcpPluginPath } = await import("../../dcp-host/plugins/plugin-paths.ts");
+  const { validateDcpPlugin } = await import("../../dcp-host/plugins/plugin-validator.ts");
   return validateDcpPlugin({ pluginId, pluginPath: resolveDcpPluginPath(pluginId, pluginPath) });
 }

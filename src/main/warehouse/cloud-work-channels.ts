@@ -10,7 +10,7 @@ import {
   initDesktopZero,
   stopDesktopZero,
   updateDesktopZeroClerkToken,
-} from "../../warehouse/cloud/listener.ts";
+} from "../../warehouse/listening/listener.ts";
 import { handleRequest, hearMessage, NoPayload } from "../channels/page-channels.ts";
 import { isTrustedSender, senderUrl } from "../channels/trusted-sender.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";

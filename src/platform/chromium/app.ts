@@ -10,8 +10,8 @@ import {
   claimSingleInstance,
   runningElsewhereSince,
   stopTakingLaunches,
-} from "./single-instance.ts";
-import { findOwnAppImage } from "./updater/appimage-replacement.ts";
+} from "../system/single-instance.ts";
+import { findOwnAppImage } from "../system/updater/appimage-replacement.ts";
 
 export interface Installation {
   readonly applicationFolder: string;

@@ -6,15 +6,15 @@ import { createApp, type Installation } from "./app.ts";
 import { createWindows } from "./app-window.ts";
 import { createBrowser } from "./browser.ts";
 import { createDialogs } from "./dialogs.ts";
-import { startHelper } from "./helper-process.ts";
+import { startHelper } from "../system/helper-process.ts";
 import { createMenus } from "./menus.ts";
 import { createNotifications } from "./notifications.ts";
-import { openExternally } from "./open-externally.ts";
+import { openExternally } from "../system/open-externally.ts";
 import { createPageChannels } from "../page-channels.ts";
-import { createSecretStorage } from "./secret-storage.ts";
-import { registerUrlScheme, unregisterUrlScheme } from "./url-scheme.ts";
-import type { UpdateFeedSettings } from "./updater/update-feed.ts";
-import type { ChromiumUpdater } from "./updater/updater.ts";
+import { createSecretStorage } from "../system/secret-storage.ts";
+import { registerUrlScheme, unregisterUrlScheme } from "../system/url-scheme.ts";
+import type { UpdateFeedSettings } from "../system/updater/update-feed.ts";
+import type { ChromiumUpdater } from "../system/updater/updater.ts";
 import { createWebSession } from "./web-session.ts";
 
 export interface ChromiumDesktopOptions extends Installation {
@@ -106,7 +106,7 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       changeSchemes(() => unregisterUrlScheme({ applicationName, scheme }));
     },
     async loadUpdater() {
-      const { createUpdater } = await import("./updater/updater.ts");
+      const { createUpdater } = await import("../system/updater/updater.ts");
       updater ??= createUpdater(app, options.updateFeed);
       return updater;
     },

@@ -6,8 +6,8 @@ import type { Bounds } from "../desktop.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import type { BrowserWindow } from "./browser.ts";
 import { createDialogs } from "./dialogs.ts";
-import { findPicker, type PickerOptions } from "./pickers.ts";
-import { openTestWindows } from "./test-window.ts";
+import { findPicker, type PickerOptions } from "../system/pickers.ts";
+import { openTestWindows } from "../testing/test-window.ts";
 
 describe("dialogs in the browser", () => {
   let test: Awaited<ReturnType<typeof openTestWindows>>;

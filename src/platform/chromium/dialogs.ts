@@ -4,7 +4,7 @@ import type { AppWindow, Bounds, Dialogs } from "../desktop.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import type { Browser } from "./browser.ts";
 import { openOwnWindow } from "./own-window.ts";
-import { findPicker, type PickerOptions } from "./pickers.ts";
+import { findPicker, type PickerOptions } from "../system/pickers.ts";
 
 type Question = Parameters<Dialogs["ask"]>[0];
 

@@ -5,7 +5,14 @@ import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { ChromiumWindow } from "./app-window.ts";
-import { click, next, openTestWindows, press, recordRequests, runInPage } from "./test-window.ts";
+import {
+  click,
+  next,
+  openTestWindows,
+  press,
+  recordRequests,
+  runInPage,
+} from "../testing/test-window.ts";
 
 const OUTSIDE = "https://outside.example/";
 const WHOLE = "position: fixed; inset: 0; width: 100%; height: 100%; border: 0";

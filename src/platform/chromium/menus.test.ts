@@ -4,7 +4,7 @@ import type { ChromiumWindow } from "./app-window.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { createMenus } from "./menus.ts";
 import { createNotifications } from "./notifications.ts";
-import { click, openTestWindows, press, runInPage } from "./test-window.ts";
+import { click, openTestWindows, press, runInPage } from "../testing/test-window.ts";
 
 describe("menus and notifications", () => {
   let test: Awaited<ReturnType<typeof openTestWindows>>;

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { ChromiumWindow } from "./app-window.ts";
-import { click, next, openTestWindows, recordRequests, runInPage } from "./test-window.ts";
+import { click, next, openTestWindows, recordRequests, runInPage } from "../testing/test-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 let window: ChromiumWindow;

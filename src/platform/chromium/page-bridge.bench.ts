@@ -1,5 +1,5 @@
 /** Calls from the page, pushes to it, and large bytes on their way to it. */
-import { openTestWindows, runInPage } from "./test-window.ts";
+import { openTestWindows, runInPage } from "../testing/test-window.ts";
 
 const test = await openTestWindows();
 test.channels.handle("echo", (_sender, value) => value);

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { Port, Sender } from "../desktop.ts";
 import { createPortPair } from "../ports.ts";
 import type { ChromiumWindow } from "./app-window.ts";
-import { next, openTestWindows, runInPage } from "./test-window.ts";
+import { next, openTestWindows, runInPage } from "../testing/test-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 let window: ChromiumWindow;

@@ -5,7 +5,13 @@ import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import { createMenus } from "./menus.ts";
-import { click, openTestWindows, press, recordRequests, runInPage } from "./test-window.ts";
+import {
+  click,
+  openTestWindows,
+  press,
+  recordRequests,
+  runInPage,
+} from "../testing/test-window.ts";
 
 type Test = Awaited<ReturnType<typeof openTestWindows>>;
 const LARGE = 80 * 2 ** 20;

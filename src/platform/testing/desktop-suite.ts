@@ -9,7 +9,7 @@
  */
 import { existsSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { next } from "../chromium/test-window.ts";
+import { next } from "./test-window.ts";
 import type { AppWindow, Desktop, Page, Port, WindowOptions } from "../desktop.ts";
 import type { PageBridge } from "../page-bridge.ts";
 

@@ -1,7 +1,7 @@
 /** What a sandboxed command may do: read all but the home folder, write in the allowed folders, reach any host. */
 import { delimiter, basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
-import type { PermissionRule } from "../contract.ts";
+import type { PermissionRule } from "../../work-dir/permission-rules.ts";
 import { foreignWorktreeData } from "./git-worktree.ts";
 import type { WorkDirs } from "./path-access.ts";
 import { workDirEntries } from "./read-only-places.ts";

@@ -6,7 +6,7 @@ import type { UIMessageChunk } from "ai";
 import type { FinalAgentStatus } from "../../../agent-rpc/records/agents.ts";
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
 import { isPlainRecord, stringOrNull } from "../../../base/untyped-values.ts";
-import type { TurnStatus } from "../cloud-saves.ts";
+import type { TurnStatus } from "../../cloud/cloud-saves.ts";
 import {
   type SubagentDraft,
   SubagentMirror,

@@ -1,0 +1,40 @@
+/** Which of Claude's models answers a turn of the Pi harness. */
+import { Effect } from "effect";
+import { isObjectRecord } from "../../base/untyped-values.ts";
+import {
+  DEFAULT_CLAUDE_BRIDGE_MODEL,
+  isClaudeBridgeModel,
+  ModelResolutionError,
+} from "./contract.ts";
+import type { LlmGatewayConfig } from "../records.ts";
+import { GATEWAY_SMALL_MODEL, splitModelRef } from "../providers/models.ts";
+
+/** The one asked for, or else the one that the chat used last. What is not supported is passed over. */
+export function selectClaudeBridgeModel(request: {
+  readonly modelOverride?: string | null | undefined;
+  readonly messages?: readonly { readonly metadata?: unknown }[] | undefined;
+}): string | undefined {
+  const used = (request.messages ?? []).map(({ metadata }) => {
+    const model = isObjectRecord(metadata) ? metadata["model"] : undefined;
+    return isObjectRecord(model) ? model["id"] : undefined;
+  });
+  return [...used, request.modelOverride]
+    .filter((id) => typeof id === "string")
+    .findLast(isClaudeBridgeModel);
+}
+
+export function resolveClaudeBridgeModels(wanted: {
+  readonly gatewayConfig?: LlmGatewayConfig | undefined;
+  readonly modelOverride?: string | undefined;
+}) {
+  const modelId = wanted.modelOverride ?? DEFAULT_CLAUDE_BRIDGE_MODEL;
+  if (!isClaudeBridgeModel(modelId)) {
+    return Effect.fail(
+      new ModelResolutionError({ message: `Unsupported Claude Bridge model: ${modelId}` }),
+    );
+  }
+  return Effect.succeed({
+    main: { providerId: "claude-bridge", modelId },
+    ...(wanted.gatewayConfig && { small: splitModelRef(GATEWAY_SMALL_MODEL) }),
+  });
+}

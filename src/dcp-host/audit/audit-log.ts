@@ -1,0 +1,165 @@
+/**
+ * The one log of what happens to plugins on this machine. Entries are cleaned when they are written and
+ * again when they are read. Writing never fails its caller.
+ */
+import { hash } from "node:crypto";
+import { isPlainRecord, listOrEmpty } from "../../base/untyped-values.ts";
+import type {
+  DcpAuditLogEntrySchema,
+  DcpAuditLogPageSchema,
+  DcpAuditLogQuerySchema,
+} from "../../contract/desktop-contract/plugin-permissions.ts";
+import { sanitizeAuditEvent } from "../../dcp/contract/audit-redaction.ts";
+import type { FreeRecord } from "../../dcp/contract/fields.ts";
+import { appendDcpAuditLine, DcpAuditPathBoundaryError, readDcpAuditLines } from "./audit-files.ts";
+import type { PermissionDecision } from "../protocol.ts";
+
+const DCP_AUDIT_DEFAULT_PAGE_SIZE = 100;
+
+type Query = typeof DcpAuditLogQuerySchema.Type;
+type Entry = typeof DcpAuditLogEntrySchema.Type & { readonly data: FreeRecord };
+
+export function recordDcpAuditEvent(event: FreeRecord): void {
+  writeDcpAuditEntry("audit_event", event);
+}
+
+export function recordDcpPermissionViolation(violation: FreeRecord): void {
+  writeDcpAuditEntry("permission_violation", violation);
+}
+
+/** What a run has recorded: its events, then its violations. */
+export function recordDcpAuditDiagnostics(run: {
+  readonly auditEvents?: unknown;
+  readonly violations?: unknown;
+}): void {
+  const recordsOf = (list: unknown) => listOrEmpty(list).filter(isPlainRecord);
+  for (const event of recordsOf(run.auditEvents)) recordDcpAuditEvent(event);
+  for (const violation of recordsOf(run.violations)) recordDcpPermissionViolation(violation);
+}
+
+export function recordPermissionDecision(decision: PermissionDecision): void {
+  const { pluginId, pluginVersion, permissionType, resource, granted, decidedBy } = decision;
+  const eventType = granted ? "permission_granted" : "permission_denied";
+  console.log(
+    `[dcp-audit] ${eventType.toUpperCase()} ${permissionType} plugin=${pluginId}@${pluginVersion} resource=${resource} by=${decidedBy.actorType}:${decidedBy.actorId ?? "N/A"}`,
+  );
+  writeDcpAuditEntry(granted ? "permission_grant" : "permission_denial", {
+    eventType,
+    pluginId,
+    pluginVersion,
+    permissionType,
+    resource,
+    ...decidedBy,
+  });
+}
+
+/** Newest first. A full log has a third of a million entries, so only those of the page are held. */
+export async function readDcpAuditLog(
+  query: Query = {},
+): Promise<typeof DcpAuditLogPageSchema.Type> {
+  const { cursor, limit = DCP_AUDIT_DEFAULT_PAGE_SIZE } = query;
+  const start = cursor === undefined ? undefined : await findEntry(query, cursor);
+  if (cursor !== undefined && start === undefined) return { entries: [], nextCursor: null };
+
+  // The cursor's own entry is collected and then skipped, since its twin of the same id comes after it.
+  const skipped = start === undefined ? 0 : 1;
+  let newest: Entry[] = [];
+  for await (const lines of readDcpAuditLines()) {
+    const oldest = newest[skipped + limit];
+    const batch = matchingEntries(
+      oldest ? lines.filter((line) => !isWrittenBefore(line, oldest)) : lines,
+      query,
+    );
+    const candidates = start ? batch.filter((entry) => newestFirst(entry, start) >= 0) : batch;
+    newest = [...newest, ...candidates].sort(newestFirst).slice(0, skipped + limit + 1);
+  }
+  const entries = newest
+    .slice(skipped, skipped + limit)
+    .map((entry) => ({ ...entry, data: sanitizeAuditEvent(entry.data) }));
+  const last = newest.length > skipped + limit ? entries.at(-1) : undefined;
+  return { entries, nextCursor: last?.id ?? null };
+}
+
+function writeDcpAuditEntry(type: string, record: FreeRecord): void {
+  try {
+    const timestamp = new Date().toISOString();
+    const data = sanitizeAuditEvent(record);
+    const id = dcpAuditEntryId(timestamp, type, data);
+    appendDcpAuditLine(timestamp.slice(0, 10), JSON.stringify({ id, type, timestamp, data }));
+  } catch (error) {
+    const kind = error instanceof DcpAuditPathBoundaryError ? error._tag : "UnknownError";
+    console.error("[dcp-audit-log] Failed to write sanitized audit entry:", kind);
+  }
+}
+
+function dcpAuditEntryId(timestamp: string, type: string, data: FreeRecord): string {
+  return hash("sha256", `${timestamp}\0${JSON.stringify({ type, data })}`, "base64url");
+}
+
+async function findEntry(query: Query, id: string): Promise<Entry | undefined> {
+  for await (const lines of readDcpAuditLines()) {
+    const found = matchingEntries(lines, query).find((entry) => entry.id === id);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+const WRITTEN_TIME = /^\{"id":"[\w-]+","type":"\w+","timestamp":"([\d.:TZ-]+)"/;
+
+/** Spares most lines their parsing. False for one that does not begin as this file writes them. */
+function isWrittenBefore(line: string, entry: Entry): boolean {
+  const timestamp = WRITTEN_TIME.exec(line)?.[1];
+  return timestamp !== undefined && timestamp.localeCompare(entry.timestamp) < 0;
+}
+
+function matchingEntries(lines: readonly string[], query: Query): Entry[] {
+  return lines
+    .map(parseEntry)
+    .filter((entry) => entry !== undefined)
+    .filter((entry) => matchesDcpAuditQuery(entry, query));
+}
+
+function parseEntry(line: string): Entry | undefined {
+  try {
+    const stored: unknown = line === "" ? undefined : JSON.parse(line);
+    return isPlainRecord(stored) ? normalizeDcpAuditEntry(stored) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The data is not cleaned yet. The identifiers taken from it are those that cleaning leaves alone. */
+function normalizeDcpAuditEntry(stored: FreeRecord): Entry | undefined {
+  const { timestamp } = stored;
+  if (typeof timestamp !== "string") return undefined;
+  const data = [stored["data"], stored["event"], stored["violation"]].find(isPlainRecord) ?? {};
+  const type = textOf(stored["type"]) ?? "audit_event";
+  const eventType =
+    textOf(data["eventType"]) ?? (type === "permission_violation" ? type : undefined);
+  const pluginId = textOf(data["pluginId"]);
+  const pluginVersion = textOf(data["pluginVersion"]);
+  return {
+    id: textOf(stored["id"]) ?? dcpAuditEntryId(timestamp, type, sanitizeAuditEvent(data)),
+    type,
+    timestamp,
+    ...(eventType !== undefined && { eventType }),
+    ...(pluginId !== undefined && { pluginId }),
+    ...(pluginVersion !== undefined && { pluginVersion }),
+    data,
+  };
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
+
+/** A time that is no date drops nothing. */
+function matchesDcpAuditQuery(entry: Entry, query: Query): boolean {
+  const { startDate, endDate, pluginId, eventTypes = [] } = query;
+  if (startDate !== undefined && Date.parse(entry.timestamp) < Date.parse(startDate)) return false;
+  if (endDate !== undefined && Date.parse(entry.timestamp) > Date.parse(endDate)) return false;
+  if (pluginId !== undefined && entry.pluginId !== pluginId) return false;
+  return eventTypes.length === 0 || eventTypes.some((type) => type === entry.eventType);
+}
+
+function newestFirst(a: Entry, b: Entry): number {
+  return b.timestamp.localeCompare(a.timestamp) || b.id.localeCompare(a.id);
+}
