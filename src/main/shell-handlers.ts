@@ -33,7 +33,7 @@ export function registerHandlers(
 
 export function handleOpenedUrl(shell: ShellState, url: string): void {
   handleDeepLink(shell, url);
-  if (shell.waitingDeepLink !== undefined) showMainWindow(shell);
+  if (shell.mainWindow === undefined) showMainWindow(shell);
 }
 
 export function handleSecondLaunch(shell: ShellState, args: readonly string[]): void {

@@ -4,6 +4,7 @@ import { DeepLinkProtocolRegistry } from "./links/deep-link-protocols.ts";
 import type { DesktopFontSize } from "./window/font-size-pref.ts";
 import type { Service, Services } from "./services.ts";
 import type { ShellSettings } from "./shell-settings.ts";
+import { readWindowState } from "./window/window-state.ts";
 
 export interface ShellState {
   readonly desktop: Desktop;
@@ -20,6 +21,10 @@ export interface ShellState {
   orgSwitchEndsAt: number;
   /** The page has begun a sign-in that must not reuse the old session. Also kept in the window state. */
   isFreshSignInRequired: boolean;
+  /** When the window began a sign-in in the system's browser that no link has ended. Also kept in the window state. */
+  signInBegunAt: number | undefined;
+  /** The page of a link that the person is asked about, or will be when there is a window. */
+  signInQuestion: { readonly target: string; isShown: boolean } | undefined;
   /** The page of a link that came while no window was open: the next window's first page. */
   waitingDeepLink: string | undefined;
   /** The last page that a link has opened, and when. */
@@ -65,6 +70,8 @@ export function createShellState(
     navigation: undefined,
     orgSwitchEndsAt: 0,
     isFreshSignInRequired: false,
+    signInBegunAt: readWindowState(parts.settings.windowStateFile).signInBegunAt,
+    signInQuestion: undefined,
     waitingDeepLink: undefined,
     handledDeepLink: undefined,
     appliedFontSize: undefined,

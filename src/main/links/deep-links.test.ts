@@ -6,6 +6,7 @@ import {
 import type { ShellState } from "../shell-state.ts";
 import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
 import { createMainWindow } from "../window/window.ts";
+import { openExternalIfAllowed } from "../window/window-navigation.ts";
 import {
   authCallbackAppUrl,
   callbackDeepLinkAppUrl,
@@ -15,6 +16,7 @@ import { handleDeepLink, registerAuthCallback } from "./deep-links.ts";
 
 const APP = "https://app.kelto.example";
 const SIGN_IN = "halvex://auth-callback?version=1&action=sign-in&ticket=s3cret";
+const SIGN_IN_PAGE = `${APP}/desktop-auth${SIGN_IN.slice(SIGN_IN.indexOf("?"))}`;
 const BILLING =
   "halvex://auth-callback?version=1&action=billing-return&mode=resume&orgId=o&orgSlug=team&postAuthPath=/billing";
 
@@ -77,6 +79,8 @@ describe("a link", () => {
     await new Promise((resolve) => setTimeout(resolve));
     return shell.mainWindow?.page.url;
   };
+  const beginSignIn = (page = "https://auth.kelto.example/sign-in") =>
+    openExternalIfAllowed(shell, page, "navigation");
   const lastEvents = (count: number) =>
     readNavigationLog(shell)
       .slice(-count)
@@ -85,8 +89,8 @@ describe("a link", () => {
   it("brings the signed-in person back; the same one again only brings the window", async () => {
     createMainWindow(shell);
     const window = desktop.windows.all[0]!;
-    const target = `${APP}/desktop-auth${SIGN_IN.slice(SIGN_IN.indexOf("?"))}`;
-    expect(await follow(SIGN_IN)).toBe(target);
+    await beginSignIn();
+    expect(await follow(SIGN_IN)).toBe(SIGN_IN_PAGE);
     expect(window.hasFocus).toBe(true);
 
     await window.page.navigate(`${APP}/reports`);
@@ -98,7 +102,9 @@ describe("a link", () => {
       ["deep-link-duplicate-suppressed", "deep-link-dispatch-result"],
     ]);
     vi.setSystemTime(Date.now() + 1);
-    expect(await follow(SIGN_IN)).toBe(target);
+    await beginSignIn();
+    expect(await follow(SIGN_IN)).toBe(SIGN_IN_PAGE);
+    expect(desktop.dialogs.shown).toEqual([]);
   });
 
   it.each([
@@ -140,5 +146,68 @@ describe("a link", () => {
     await follow("halvex://chat/a-2");
     createMainWindow(shell);
     expect(await follow("halvex://unknown")).toBe(`${APP}/chat/a-2`);
+  });
+
+  it.each([
+    SIGN_IN,
+    "halvex://billing-callback?post_auth_path=/desktop-auth%3Fticket=s3cret",
+    "halvex://github-callback?post_auth_path=/start%3F__clerk_ticket=s3cret",
+    "halvex://notion-callback?post_auth_path=/redirect%3Fto=%252Fdesktop-auth%253Ftick%2565t%253Ds3cret",
+  ])("with a stranger's ticket signs nobody in who does not want it: %s", async (link) => {
+    createMainWindow(shell);
+    const before = await follow("halvex://unknown");
+    await follow(link);
+    await follow(link);
+    await follow(`${SIGN_IN}2`); // of all that come during the question, none asks another one
+    expect(desktop.dialogs.shown).toHaveLength(1);
+    const [question] = desktop.dialogs.shown;
+    expect(question).toMatchObject({ default: 0, cancel: 0 });
+    desktop.dialogs.answer(null);
+    expect(await follow(link)).toBe(before);
+
+    await follow(`${SIGN_IN}3`);
+    desktop.dialogs.answer(1);
+    expect(await follow("halvex://unknown")).toBe(`${SIGN_IN_PAGE}3`);
+    expect(desktop.dialogs.shown).toHaveLength(2);
+  });
+
+  it.each([
+    ["https://auth.kelto.example/sign-in", true],
+    ["https://clerk.kelto.example/v1/authorize", true],
+    [
+      "https://accounts.google.com/auth?redirect_uri=https%3A%2F%2Fclerk.kelto.example%2Fback",
+      true,
+    ],
+    [
+      "https://github.com/login?to=%2Fauth%3Fback%3Dhttps%253A%252F%252Fa.identity-dev.example",
+      true,
+    ],
+    ["https://app.kelto.example/account?then=halvex%3A%2F%2Fauth-callback", true],
+    ["https://app.kelto.example/account?desktop_scheme=halvex", true],
+    ["https://app.kelto.example/account?source=halvex", false],
+    ["https://github.com/kelto/samples?tab=readme", false],
+    ["https://accounts.google.com/auth?redirect_uri=http%3A%2F%2Flocalhost%3A8085", false],
+  ])("may sign in after %s: %s", async (page, isSignIn) => {
+    createMainWindow(shell);
+    await beginSignIn(page);
+    await follow(SIGN_IN);
+    expect(desktop.dialogs.shown).toHaveLength(isSignIn ? 0 : 1);
+  });
+
+  it.each([
+    { passedMs: 600_000, questions: 0 },
+    { passedMs: 600_001, questions: 1 },
+  ])("$passedMs ms after a restart: $questions question(s)", async ({ passedMs, questions }) => {
+    await beginSignIn();
+    shell = createTestShell(desktop);
+    registerAuthCallback(shell);
+    vi.setSystemTime(Date.now() + passedMs);
+    await follow(SIGN_IN); // it has started the application
+    createMainWindow(shell);
+    await follow("halvex://unknown");
+    expect(desktop.dialogs.shown).toHaveLength(questions);
+
+    await follow(`${SIGN_IN}2`);
+    expect(desktop.dialogs.shown).toHaveLength(1);
   });
 });

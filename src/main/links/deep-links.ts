@@ -6,6 +6,8 @@ import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import { addBreadcrumb, reportMessage } from "../instrumentation/crash-reports.ts";
 import { appendNavigationLog } from "../instrumentation/navigation-log.ts";
 import type { ShellState } from "../shell-state.ts";
+import { endBegunSignIn, isSignInTarget } from "../window/begun-sign-in.ts";
+import { askBeforeSignIn } from "../window/sign-in-question.ts";
 import { currentAppOrigin, loadPage } from "../window/window-navigation.ts";
 import { dispatchDeepLink } from "./deep-link-protocols.ts";
 import {
@@ -82,7 +84,10 @@ export function handleDeepLink(shell: ShellState, link: string): void {
   }
 }
 
-/** Shows the page; without a window it becomes the next window's first page. */
+/**
+ * Shows the page; without a window it becomes the next window's first page. One that signs the window in
+ * needs a sign-in that was begun here, or the person's consent.
+ */
 export function openDeepLinkTarget(shell: ShellState, target: string): void {
   const summary = summarizeUrlForLog(target);
   console.log("[deep-link] target:", summary);
@@ -97,7 +102,9 @@ export function openDeepLinkTarget(shell: ShellState, target: string): void {
     return;
   }
   shell.handledDeepLink = { target, at: now };
-  if (mainWindow === undefined) {
+  if (isSignInTarget(target) && !endBegunSignIn(shell)) {
+    askBeforeSignIn(shell, target);
+  } else if (mainWindow === undefined) {
     shell.waitingDeepLink = target;
   } else {
     void loadPage(mainWindow, target, "[deep-link] failed to load target:");
@@ -110,9 +117,7 @@ function isSuppressedDuplicateAuthTarget(
   last: ShellState["handledDeepLink"],
   now: number,
 ): boolean {
-  if (target !== last?.target || now - last.at > DUPLICATE_MS) return false;
-  const { pathname, searchParams } = new URL(target);
-  return pathname === "/desktop-auth" && searchParams.has("ticket");
+  return target === last?.target && now - last.at <= DUPLICATE_MS && isSignInTarget(target);
 }
 
 /** The product's page for sign-ins that went wrong. */

@@ -6,6 +6,7 @@ import type { AppWindow } from "../../platform/desktop.ts";
 import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
+import { noteBegunSignIn } from "./begun-sign-in.ts";
 import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
 import {
   decideNavigation,
@@ -159,10 +160,11 @@ function watchReturns(window: AppWindow, entryUrl: string) {
 
 /** Opens an address in the user's own browser or mail client. Answers whether it was opened. */
 export async function openExternalIfAllowed(
-  { desktop, settings }: ShellState,
+  shell: ShellState,
   url: string,
   source: "renderer-bridge" | "window-open" | "navigation",
 ): Promise<boolean> {
+  const { desktop, settings } = shell;
   if (!mayOpenExternally(url, settings)) {
     console.warn("[security] blocked shell.openExternal for non-allowlisted URL", {
       source,
@@ -170,6 +172,7 @@ export async function openExternalIfAllowed(
     });
     return false;
   }
+  noteBegunSignIn(shell, url); // first: the browser can be back before the answer
   try {
     await desktop.openExternally(url);
     return true;

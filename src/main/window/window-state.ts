@@ -9,17 +9,20 @@ export interface WindowState {
   readonly lastUrl?: string;
   readonly freshDesktopAuthInProgress?: boolean;
   readonly freshDesktopAuthRequired?: boolean;
+  /** A sign-in in the system's browser can outlast the application. */
+  readonly signInBegunAt?: number;
 }
 
 /** A field of a wrong type counts as absent, and so does a whole file that cannot be read. */
 export function readWindowState(file: string): WindowState {
-  const { bounds, lastUrl, freshDesktopAuthInProgress, freshDesktopAuthRequired } =
+  const { bounds, lastUrl, freshDesktopAuthInProgress, freshDesktopAuthRequired, signInBegunAt } =
     readRecord(file);
   return withoutAbsent({
     bounds: boundsFrom(bounds),
     lastUrl: typeof lastUrl === "string" ? lastUrl : undefined,
     freshDesktopAuthInProgress: flagFrom(freshDesktopAuthInProgress),
     freshDesktopAuthRequired: flagFrom(freshDesktopAuthRequired),
+    signInBegunAt: typeof signInBegunAt === "number" ? signInBegunAt : undefined,
   });
 }
 

@@ -15,6 +15,7 @@ import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
 import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
 import { isRestorableLastUrl } from "./navigation-policy.ts";
+import { showSignInQuestion } from "./sign-in-question.ts";
 import { guardNavigation, loadPage } from "./window-navigation.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";
 
@@ -51,7 +52,10 @@ export function createMainWindow(shell: ShellState): void {
     menu.cancel();
     desktop.menus.popUp(items, window);
   });
-  window.on("readyToShow", () => window.show({ focus: !settings.isHotRestart }));
+  window.on("readyToShow", () => {
+    window.show({ focus: !settings.isHotRestart });
+    void showSignInQuestion(shell);
+  });
   void loadPage(window, firstUrl, "[nav] failed to load the first page:");
   if (!settings.isPackaged && process.env["KELTO_DESKTOP_OPEN_DEVTOOLS"] === "true") {
     window.page.openDeveloperTools();

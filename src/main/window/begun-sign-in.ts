@@ -1,0 +1,57 @@
+/**
+ * The sign-in that this desktop has begun in the system's browser. Any web site can open a link that signs
+ * the desktop in with an account of the site's choice, so only the first such link after it is the person's.
+ */
+import { isIdentityProviderUrl } from "../../contract/web-origins.ts";
+import type { ShellSettings } from "../shell-settings.ts";
+import type { ShellState } from "../shell-state.ts";
+import { isSignInEntryUrl } from "./navigation-policy.ts";
+import { updateWindowState } from "./window-state.ts";
+
+/** So long a person may take in the browser. */
+const SIGN_IN_MS = 10 * 60_000;
+
+/** Call it with each address that opens in the system's browser. */
+export function noteBegunSignIn(shell: ShellState, url: string): void {
+  if (beginsSignIn(url, shell.settings)) remember(shell, Date.now());
+}
+
+/** Answers whether a sign-in was under way. After that it no longer is. */
+export function endBegunSignIn(shell: ShellState): boolean {
+  const sinceBeginMs = Date.now() - (shell.signInBegunAt ?? -Infinity);
+  remember(shell, undefined);
+  return 0 <= sinceBeginMs && sinceBeginMs <= SIGN_IN_MS;
+}
+
+/** Google, GitHub and others have many pages. Of these, only one that leads back here begins a sign-in. */
+export function beginsSignIn(
+  url: string,
+  settings: Pick<ShellSettings, "isPackaged" | "urlScheme">,
+): boolean {
+  if (isSignInEntryUrl(url, settings) || isIdentityProviderUrl(url)) return true;
+  const query = decodedWholly(URL.parse(url)?.search ?? "");
+  const { urlScheme } = settings;
+  return (
+    new RegExp(`\\b${urlScheme}:|scheme=${urlScheme}(?:&|$)`).test(query) ||
+    (query.match(/https?:\/\/[^/?#&]+/g) ?? []).some(isIdentityProviderUrl)
+  );
+}
+
+/** Can the page sign the window in? It may also lead on to an address within its own. */
+export function isSignInTarget(target: string): boolean {
+  return /ticket=/i.test(decodedWholly(target));
+}
+
+/** An address can stand in the query of another one, which encodes it once more. */
+function decodedWholly(text: string): string {
+  const decoded = text.replaceAll(/%([0-7][0-9a-f])/gi, (_, code: string) =>
+    String.fromCharCode(parseInt(code, 16)),
+  );
+  return decoded === text ? text : decodedWholly(decoded);
+}
+
+/** Also for the next launch: a quit or an update can come before the person is back. */
+function remember(shell: ShellState, signInBegunAt: number | undefined): void {
+  shell.signInBegunAt = signInBegunAt;
+  updateWindowState(shell.settings.windowStateFile, { signInBegunAt });
+}

@@ -1,0 +1,49 @@
+/** Asks before a link that nobody here has asked for signs the desktop in. One question at a time. */
+import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
+import { appendNavigationLog } from "../instrumentation/navigation-log.ts";
+import type { ShellState } from "../shell-state.ts";
+import { loadPage } from "./window-navigation.ts";
+
+const SIGN_IN = 1;
+const QUESTION = {
+  message: "Sign in with another account?",
+  detail:
+    "A link from outside Kelto wants to sign you in. The account in this window will change, and work from the new account's organisation will run on this computer: its agents can run commands and read your files, and its queries use your warehouse sign-ins.\n\nGo on only if you have just signed in yourself.",
+  buttons: ["Cancel", "Sign in"],
+  default: 0,
+  cancel: 0,
+};
+
+/** Without a window the question waits for the next one. */
+export function askBeforeSignIn(shell: ShellState, target: string): void {
+  if (shell.signInQuestion !== undefined) {
+    console.warn("[deep-link] dropped a sign-in that came during the question about another one");
+    return;
+  }
+  shell.signInQuestion = { target, isShown: false };
+  const { mainWindow } = shell;
+  if (mainWindow === undefined || mainWindow.page.url === "") return;
+  mainWindow.restoreAndFocus();
+  void showSignInQuestion(shell);
+}
+
+/** Call it when the main window can be seen. Never fails. */
+export async function showSignInQuestion(shell: ShellState): Promise<void> {
+  const { desktop, mainWindow, signInQuestion } = shell;
+  if (mainWindow === undefined || signInQuestion === undefined || signInQuestion.isShown) return;
+  signInQuestion.isShown = true;
+  const { target } = signInQuestion;
+  const answer = await desktop.dialogs.ask({ over: mainWindow, ...QUESTION }).catch((error) => {
+    console.error("[deep-link] the question before a sign-in failed:", error);
+    return QUESTION.cancel;
+  });
+  shell.signInQuestion = undefined;
+  const isWanted = answer === SIGN_IN;
+  appendNavigationLog(shell, "deep-link-sign-in-answered", {
+    target: summarizeUrlForLog(target),
+    isWanted,
+  });
+  if (!isWanted) return;
+  mainWindow.restoreAndFocus();
+  await loadPage(mainWindow, target, "[deep-link] failed to load target:");
+}
