@@ -1,5 +1,5 @@
 /** The real OpenCode with a key of the user's in place of the gateway. */
-import { readdirSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import { testLocalAgent } from "../../src/agent/opencode/self-test.ts";
 import {
@@ -8,7 +8,10 @@ import {
   setProviderApiKey,
 } from "../../src/agent/accounts/sign-in.ts";
 import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
-import { isolatedOpencodeRoot } from "../../src/agent/work-dir/opencode-folders.ts";
+import {
+  isolatedOpencodeRoot,
+  opencodeAuthJsonPath,
+} from "../../src/agent/work-dir/opencode-folders.ts";
 import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, startWorld } from "../testing/runtime-world.ts";
@@ -31,10 +34,15 @@ it("uses the user's own account while the gateway is down, and only while it is 
     isConnected: false,
   });
 
+  // Connecting an account is what people are told to do in an outage.
+  storeAccounts({
+    openai: { type: "oauth", refresh: "r", access: "a", expires: Date.now() + 3_600_000 },
+  });
   cloud.isGatewayUp = true;
   expect(await say(bash("ls AGENTS.md"))).toBe("The tools said: AGENTS.md\n");
   expect(cloud.headers.authorization).toBe("Bearer token-1");
   expect(cloud.heard).toContain("FIRST-WORDS");
+  storeAccounts({});
 
   // The message that meets an outage is told what to do, and the next one goes without the gateway.
   cloud.isGatewayUp = false;
@@ -59,6 +67,10 @@ it("passes the self-test only when the model answers", async () => {
   expect([workDirs(), readdirSync(home)]).toEqual([[], []]);
   expect(log()).not.toContain("sk-own");
 });
+
+/** As OpenCode does after a sign-in in the browser. */
+const storeAccounts = (accounts: object) =>
+  writeFileSync(opencodeAuthJsonPath(), JSON.stringify(accounts));
 
 /** As if it had been fetched. Each start would spend seconds on the built-in list of all providers. */
 function cacheShortModelList(): void {

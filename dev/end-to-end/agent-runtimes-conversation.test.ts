@@ -20,7 +20,7 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
   });
   expect(log()).toContain("Skills directory not found");
 
-  cloud.rule = "RULE-OF-TUESDAY";
+  Object.assign(cloud, { rule: "RULE-OF-TUESDAY", newestToken: "token-2" });
   // On a busy machine the cloud takes longer than a prompt would wait for it.
   vi.spyOn(timeLimit, "within").mockImplementation(async (_limitMs, work) => work);
   expect(await say(bash("kelto whoami"), { context: { cliToken: "token-2" } })).toContain(
@@ -30,6 +30,7 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
     "RULE-OF-TUESDAY",
     "FIRST-WORDS",
   ]);
+  cloud.newestToken = "token-1";
   expect(await say('CALL skill {"name":"our-joins"}')).toContain("SKILL-TEXT");
   expect(await say('CALL read {"filePath":"/etc/passwd"}')).not.toContain("root:");
 

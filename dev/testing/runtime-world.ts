@@ -33,6 +33,8 @@ export async function startWorld() {
   const cloud = {
     rule: "RULE-OF-MONDAY",
     isGatewayUp: true,
+    /** The only one that the gateway takes, as if all before it had expired. */
+    newestToken: "token-1",
     /** The agent RPC answers once this has ended. */
     delay: Promise.resolve(),
     heard: "",
@@ -55,8 +57,11 @@ export async function startWorld() {
   onTestFinished(rpc.close);
   const { url, port } = await loopbackServer(async (request, response) => {
     if (request.url === "/api/agent/rpc") await cloud.delay;
-    if (request.url?.startsWith("/api/llm") && !cloud.isGatewayUp)
-      return response.writeHead(503).end();
+    if (request.url?.startsWith("/api/llm")) {
+      if (!cloud.isGatewayUp) return response.writeHead(503).end();
+      if (request.headers.authorization !== `Bearer ${cloud.newestToken}`)
+        return response.writeHead(401).end();
+    }
     const model = scriptedModelRoute((asked) => {
       if (asked.tools?.length)
         Object.assign(cloud, { heard: JSON.stringify(asked.messages), headers: request.headers });

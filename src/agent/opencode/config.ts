@@ -56,12 +56,17 @@ export function gatewayEnv(config?: LlmGatewayConfig): Readonly<Record<string, s
 
 /**
  * For a server that may only use the gateway. OpenCode would work through its list of every provider's
- * models before the first answer, which takes seconds and 100 MB, and fetch a new one every hour.
+ * models before the first answer, which takes seconds and 100 MB, and fetch a new one every hour. Without
+ * the list it would break on the user's own accounts, so it gets none of them.
  */
-export async function emptyModelListEnv(workDir: string) {
+export async function gatewayOnlyEnv(workDir: string) {
   const list = join(workDir, ".opencode", "no-models.json");
   await writeFile(list, "{}");
-  return { OPENCODE_MODELS_PATH: list, OPENCODE_DISABLE_MODELS_FETCH: "1" };
+  return {
+    OPENCODE_MODELS_PATH: list,
+    OPENCODE_DISABLE_MODELS_FETCH: "1",
+    OPENCODE_AUTH_CONTENT: "{}",
+  };
 }
 
 const gatewayModels = ({ authToken, openaiBaseUrl }: LlmGatewayConfig) => ({

@@ -6,8 +6,8 @@ import { agentHost } from "../host.ts";
 import { createClientManager, createOpencode } from "../opencode/client-manager.ts";
 import {
   buildOpencodeConfig,
-  emptyModelListEnv,
   gatewayEnv,
+  gatewayOnlyEnv,
   instructionFiles,
   writeOpencodeConfig,
 } from "../opencode/config.ts";
@@ -38,6 +38,7 @@ import {
 } from "../work-dir/agent-env.ts";
 import { duckdbBinaryEnv, ensureAgentDuckDbFile } from "../work-dir/database-file.ts";
 import { createKeltoCliWrapper } from "../work-dir/kelto-wrapper.ts";
+import { newestToken } from "../work-dir/newest-token.ts";
 import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
 import { configureRuntimeWorkDir } from "../work-dir/set-up.ts";
 import { skillsTargetOf } from "../work-dir/skills.ts";
@@ -161,7 +162,7 @@ async function createOpenCodeRuntime(
       ...(context &&
         buildAgentRuntimeEnv(context, triggerContextEnv, requestDirectory, connectionInfo)),
       ...gatewayEnv(gatewayConfig),
-      ...(gatewayConfig && (await emptyModelListEnv(workDir))),
+      ...(gatewayConfig && (await gatewayOnlyEnv(workDir))),
     },
   });
   const deniesQuestions = context?.disableOpencodeQuestions === true;
@@ -176,8 +177,10 @@ async function createOpenCodeRuntime(
     beforePrompt: async () => shared.instructions?.finished(),
     onUnfinishedAnswer: () => (runtime.isGatewayInDoubt = gatewayConfig !== undefined),
     async findOutage() {
-      const now = gatewayConfig && context && (await request.probeGateway(context));
-      const isDown = now?._tag === "unavailable" && !now.isRateLimited;
+      if (!gatewayConfig || !context) return undefined;
+      const cliToken = newestToken(shared.envFilePath) ?? context.cliToken;
+      const now = await request.probeGateway({ ...context, cliToken });
+      const isDown = now._tag === "unavailable" && !now.isRateLimited;
       return isDown ? modelUnavailable(byokFallbackPolicyFor(now)) : undefined;
     },
   });
