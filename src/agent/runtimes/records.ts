@@ -93,4 +93,6 @@ export interface LocalAgentServerState {
   readonly localStreamStore: Map<string, LocalStreamEntry>;
   /** Null while the server does not listen. */
   connectionInfo: ConnectionInfo | null;
+  /** Agents get it in place of the window's token. It opens only what their `kelto` tool needs. */
+  readonly agentsToken: string;
 }

@@ -28,7 +28,7 @@ import {
 } from "./failures.ts";
 import { AUTH_RUNTIME_KEY, runtimeFamilyKey, runtimeKey, selectRuntimeMode } from "./keys.ts";
 import { disposeAllRuntimes, disposeRuntime, releaseRuntime } from "./release.ts";
-import { isIdle, makeServerState, needsGatewayReprobe } from "./state.ts";
+import { connectionForAgents, isIdle, makeServerState, needsGatewayReprobe } from "./state.ts";
 
 export class LocalAgentRuntimeRegistry extends Context.Tag(
   "LocalAgentServer/LocalAgentRuntimeRegistry",
@@ -113,7 +113,7 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
         context,
         runtime.triggerContextEnv,
         runtime.requestDirectory,
-        state.connectionInfo,
+        connectionForAgents(state),
       );
       runtime.preparingTurns += 1;
       return runtime;
@@ -182,7 +182,8 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
   }
 
   function create(wanted: Omit<CreationRequest, keyof LocalAgentServerState>) {
-    const { connectionInfo, probeGateway } = state;
+    const connectionInfo = connectionForAgents(state);
+    const { probeGateway } = state;
     return run(
       createScopedRuntime(
         state,

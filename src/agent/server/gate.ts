@@ -11,14 +11,19 @@ const PREFLIGHT_HEADERS = {
   "Access-Control-Max-Age": "86400",
 };
 
-/** A request without an origin comes from a program on this machine and needs only the token. */
+/** All that an agent's `kelto` tool asks for. With a chat of its own a command would leave its sandbox. */
+const ROUTES_OF_AGENTS = ["GET /ping", "POST /dcp/plugin/execute"];
+
+/** A request without an origin comes from a program on this machine and needs only a token. */
 export const behindGate = <R>(
-  token: string | undefined,
+  tokens: { readonly window: string | undefined; readonly agents: string },
   routes: Effect.Effect<HttpServerResponse.HttpServerResponse, never, R>,
 ) =>
   Effect.gen(function* () {
     const { method, url, headers } = yield* HttpServerRequest.HttpServerRequest;
     const { origin, authorization } = headers;
+    const pathName = url.split("?")[0];
+    const isForAgents = ROUTES_OF_AGENTS.includes(`${method} ${pathName}`);
     const isAllowed = origin !== undefined && isAppHostUrl(origin, agentHost().isPackaged);
     const cors = { ...(isAllowed && { "Access-Control-Allow-Origin": origin }), Vary: "Origin" };
     const refuse = (status: number, error: string) =>
@@ -30,10 +35,13 @@ export const behindGate = <R>(
         : HttpServerResponse.empty({ status: 403, headers: cors });
     }
     if (origin !== undefined && !isAllowed) return refuse(403, "Origin not allowed");
-    if (!verifyBearerToken(token, authorization)) {
+    const isKnown =
+      verifyBearerToken(tokens.window, authorization) ||
+      (isForAgents && verifyBearerToken(tokens.agents, authorization));
+    if (!isKnown) {
       yield* Effect.logWarning("[LocalAgentServer] Loopback auth rejected", {
         method,
-        pathName: url.split("?")[0],
+        pathName,
         origin: origin ?? null,
         authorization: redactBearerToken(authorization),
         reason: authorization === undefined ? "missing-token" : "invalid-token",

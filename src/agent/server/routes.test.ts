@@ -6,8 +6,9 @@ const PRODUCT = `https://app.${WEB_DOMAINS[0]}`;
 const BEARER = `Bearer ${TOKEN}`;
 
 describe("the gate", () => {
-  it("lets in the product and programs with the token, and tells strangers nothing", async () => {
-    const { send, log } = await startTestServer({ isPackaged: true });
+  it("lets in the product and programs with a token, as far as it goes, and tells strangers nothing", async () => {
+    const { send, log, operations } = await startTestServer({ isPackaged: true });
+    const agents = `Bearer ${operations.tokens().agents}`;
     const cases: [
       request: string,
       origin: string | null,
@@ -29,6 +30,12 @@ describe("the gate", () => {
       ["GET /ping", PRODUCT, BEARER, 200],
       ["GET /nothing", PRODUCT, BEARER, 404],
       ["GET /stream?turnId=unknown", PRODUCT, BEARER, 204],
+      ["GET /ping", null, agents, 200],
+      ["POST /dcp/plugin/execute", null, agents, 500], // it has no body
+      ["POST /stream", null, agents, 401],
+      ["GET /stream?turnId=unknown", null, agents, 401],
+      ["GET /ping/../stream?turnId=unknown", null, agents, 401],
+      ["POST /question/q1/reply", null, agents, 401],
     ];
     for (const [request, origin, authorization, status] of cases) {
       const [method = "", path = ""] = request.split(" ");

@@ -25,10 +25,7 @@ const STREAM_HEADERS = {
 };
 
 export const localAgentHttpApp = Effect.flatMap(LocalAgentOperations, (operations) =>
-  behindGate(
-    operations.connectionInfoOption()?.authToken,
-    Effect.flatMap(HttpServerRequest.HttpServerRequest, route),
-  ),
+  behindGate(operations.tokens(), Effect.flatMap(HttpServerRequest.HttpServerRequest, route)),
 );
 
 function route({ method, url }: HttpServerRequest.HttpServerRequest) {
