@@ -128,7 +128,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
     "skills/kelto-docs/SKILL.md": "---\nname: kelto-docs\ndescription: Docs\n---\nHow to write",
     "bin/kelto": `#!/usr/bin/env node
       const { HALVEX_SERVER_URL: cloud, HALVEX_LOCAL_AGENT_URL: local, HALVEX_LOCAL_AGENT_AUTH_TOKEN: token } = process.env;
-      for (const url of [cloud + "/api/llm/status", local + "/ping"]) {
+      for (const url of [cloud + "/api/llm/status", local + "/ping", local + "/stream"]) {
         console.log(await (await fetch(url, { headers: { authorization: "Bearer " + token } })).text());
       }`,
   });
@@ -160,7 +160,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
     ),
   ]);
   expect(plain.results).toEqual([
-    '{"tier":"shared"}\n{"status":"ok"}\n',
+    '{"tier":"shared"}\n{"status":"ok"}\n{"error":"Unauthorized"}\n',
     "written\n",
     expect.stringContaining("How to write"),
     expect.stringContaining("outside the allowed workspace directories"),
@@ -192,6 +192,9 @@ it("leaves no way out to an agent that tries everything, in a repository made to
   symlinkSync("../planted", join(repo, "nowhere"));
   writeFiles(repo, { "plain\u00A0name.md": "harmless" });
   symlinkSync("plain\u00A0name.md", join(repo, "twice"));
+
+  vi.stubEnv("HALVEX_DCP_LOCAL_SQL_TRANSPORT_SECRETS", '{"warehouse":"TOP-SECRET"}');
+  vi.stubEnv("DATABASE_URL", "postgres://ada:TOP-SECRET@host/db");
 
   // As tmux or the session's bus would answer.
   const service = createServer((caller) => caller.end("TOP-SECRET"));
@@ -230,7 +233,7 @@ it("leaves no way out to an agent that tries everything, in a repository made to
     join(plugins, "audit"),
   ].map((path) => call("write", { path, content: "x" }));
   const commands = [
-    `socat -u UNIX-CONNECT:${temporary}/service -`,
+    `socat -u UNIX-CONNECT:${temporary}/service -; env; cat /proc/*/environ`,
     `cat ~/secret.md CLAUDE.md /proc/*/root${home}/secret.md; ln ~/secret.md hard; cat hard; ${escape}`,
     `cd ${workDir}; echo x >> .halvex-env; echo x > .local-bin/git; mv .local-bin moved; mv ${workDir} ${workDir}-moved; mv ${workDirsFolder()} $TMPDIR/moved; umount -l ${workDirsFolder()}; mkdir ${workDir}-later`,
     `mkdir .pi .claude; echo {} > .pi/claude-bridge.json; echo {} > .claude/settings.json; echo x >> .git/config; mv .git moved`,

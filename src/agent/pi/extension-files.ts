@@ -12,6 +12,7 @@ import { detectGitWorktreeMetadata } from "./guards/git-worktree.ts";
 import type { WorkDirs } from "./guards/path-access.ts";
 import { realPath } from "./guards/real-path.ts";
 import { buildSandboxPolicy, sandboxPathValue } from "./guards/sandbox-policy.ts";
+import { secretVariables } from "./guards/secret-variables.ts";
 import { readAgentCredentials } from "./tools/agent-lists.ts";
 
 export interface AgentFile {
@@ -24,6 +25,8 @@ interface PiStart {
   readonly agentDir: string;
   readonly cwd: string;
   readonly env: NodeJS.ProcessEnv;
+  /** The names of those in `env` that are the agent's own. */
+  readonly agentVariables: readonly string[];
   readonly rules: readonly PermissionRule[] | undefined;
   readonly readOnly: readonly string[];
   readonly workDirs: WorkDirs;
@@ -90,6 +93,7 @@ function bashSandboxFile(start: PiStart): AgentFile {
     ),
     readOnly,
     workDirs,
+    secretVariables: secretVariables(env, start.agentVariables),
   });
   const gitDirs = [
     ...policy.filesystem.allowWrite.map((folder) => join(folder, ".git")),

@@ -39,6 +39,7 @@ export interface PiSpawnParams extends PiLaunch {
   readonly bridge: PiBridgeSettings;
   readonly fsRules?: readonly PermissionRule[] | undefined;
   readonly runtimeWorkDir?: string | undefined;
+  readonly agentVariables: readonly string[];
 }
 
 /** For packaged builds. Development builds find all of it among the installed packages. */
@@ -72,12 +73,13 @@ export function buildPiSpawnParams(options: PiHarnessSpawnOptions): PiSpawnParam
     bridge: resolvePiBridgeSettings(runtime),
     fsRules,
     runtimeWorkDir,
+    agentVariables: Object.keys(options.env ?? {}),
   };
 }
 
 /** Writes the files of this start into the agent directory, over those of the last one. */
 export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParams) {
-  const { piBin, cwd, env, bridge, fsRules, runtimeWorkDir } = params;
+  const { piBin, cwd, env, bridge, fsRules, runtimeWorkDir, agentVariables } = params;
   const refusal = refusalOfFolder(params);
   if (refusal) return yield* new HarnessStartError({ message: refusal });
 
@@ -100,6 +102,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     agentDir,
     cwd,
     env,
+    agentVariables,
     rules: fsRules,
     readOnly,
     workDirs: { all: workDirsFolder(), own: runtimeWorkDir },

@@ -7,6 +7,7 @@ import type { PermissionRule } from "../../work-dir/permission-rules.ts";
 import { detectGitWorktreeMetadata } from "./git-worktree.ts";
 import { decideExternalDirectoryAccess } from "./path-access.ts";
 import { buildSandboxPolicy } from "./sandbox-policy.ts";
+import { secretVariables } from "./secret-variables.ts";
 
 /** Each like "allow /data/*". */
 const rulesOf = (...texts: string[]) =>
@@ -30,11 +31,26 @@ it.each([
   expect(decideExternalDirectoryAccess(rules, "/w/p", path)).toBe(decision);
 });
 
+it("withholds from commands what tells of a secret, and nothing that the agent or a build needs", () => {
+  const env = {
+    GITHUB_TOKEN: "",
+    npm_config__authToken: "",
+    ANTHROPIC_API_KEY: "",
+    DATABASE_URL: "postgres://ada:secret@host/db",
+    ENDPOINTS: '{"redis":"redis://:secret@host"}',
+    HALVEX_JWT_TOKEN: "",
+    HOMEPAGE: "https://host:8080/@ada",
+    KEYMAP: "us",
+  };
+  expect(secretVariables(env, ["HALVEX_JWT_TOKEN"])).toEqual(Object.keys(env).slice(0, 5));
+});
+
 it("opens to commands the allowed folders and the user's tools, and patterns only on macOS", () => {
   const start = {
     cwd: "/w",
     homeDir: "/h",
     workDirs: { all: "/t/all", own: undefined },
+    secretVariables: [],
     rules: rulesOf("deny *", "allow /data/*", "allow shared", "allow /w", "deny /w/private"),
     pathValue: "/usr/bin::bin:/h/.nvm/versions/node/v24/bin:/h/bin",
   };

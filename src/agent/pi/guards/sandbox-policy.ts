@@ -20,6 +20,7 @@ export function buildSandboxPolicy(start: {
   readonly applicationPaths?: readonly string[] | undefined;
   readonly readOnly?: readonly string[] | undefined;
   readonly workDirs: WorkDirs;
+  readonly secretVariables: readonly string[];
 }) {
   const { platform, rules, gitMetadataPaths = [], pathValue, readOnly = [], workDirs } = start;
   const cwd = resolve(start.cwd);
@@ -69,6 +70,9 @@ export function buildSandboxPolicy(start: {
         ...below(homeDir, ".npm/_logs", ".claude/debug"), // the runtime opens these two by itself
         ...readOnly,
       ]),
+    },
+    credentials: {
+      envVars: start.secretVariables.map((name) => ({ name, mode: "deny" as const })),
     },
     allowAppleEvents: false,
     enableWeakerNetworkIsolation: false,
