@@ -48,12 +48,17 @@ it("loads each local CSV dataset once, fails one at a time, and tells nobody whe
     preloadLocalCsvDatasets(testContext({ serverUrl }), messages, root, root, known);
   expect((await preload()).unmaterialized[0]?.reason).toBe("kelto CLI wrapper unavailable");
 
-  writeFiles(root, { ".local-bin/kelto": KELTO });
+  // Of another chat in the folder: the same dataset, and something else.
+  const nodes = [
+    { nodeId: "a", spec: { outputTableName: "SALES_2024", input: { localSourceRef: ids[0] } } },
+    { nodeId: "b", spec: { outputTableName: "SALES_2024_2" } },
+  ];
+  writeFiles(root, { ".local-bin/kelto": KELTO, "dag-other.json": JSON.stringify({ nodes }) });
   const { preloaded, unmaterialized } = await preload();
   const notice = buildLocalCsvDatasetsNotice(preloaded, unmaterialized);
   expect(notice?.match(/^- .*/gm)).toEqual([
     "- Sales 2024: table `sales_2024`, nodeId `n`, rows: 2",
-    "- sales-2024: table `sales_2024_2`, nodeId `n`, rows: 2",
+    "- sales-2024: table `sales_2024_3`, nodeId `n`, rows: 2",
     "- Broken (kelto external-source create failed: exit code 3 — No such column)",
     "- Pending (execution status running)",
     "- Lost (CSV is not attached to this desktop; re-attach it to use it here)",

@@ -13,12 +13,16 @@ import type {
   PreloadedCsvDataset,
   UnmaterializedCsvDataset,
 } from "../records.ts";
+import { parseAgentId } from "../cloud/agent-id.ts";
 import { callLocalAgentRpc } from "../cloud/cloud-saves.ts";
 import { buildAgentRuntimeEnv } from "../work-dir/agent-env.ts";
 import { agentDatabasePath, duckdbBinaryEnv } from "../work-dir/database-file.ts";
+import { WorkDirContext } from "../work-dir/work-dir-context.ts";
 import { aloneWithDatabase, assertPlainDatabaseFiles } from "./database.ts";
+import { readAgentDagCache, readOtherDagCaches } from "./dag-cache.ts";
 import { datasetIdOf } from "./load-rules.ts";
 import { isLocalCsvSource, localCsvSourceInput } from "./local-csv-input.ts";
+import { tableOfLocalCsv, tablesOfCache, uniqueTableName } from "./table-names.ts";
 
 const SOURCES_LIMIT_MS = 15_000;
 const TOOL_LIMIT_MS = 120_000;
@@ -67,20 +71,26 @@ export async function preloadLocalCsvDatasets(
     datasets: candidates.map(({ datasetName }) => datasetName),
     duckdbPath,
   });
-  const taken = new Set(alreadyPreloaded.values().map(({ tableName }) => tableName));
+  const folder = new WorkDirContext(cwd);
+  const agentId = parseAgentId(context.agentId);
+  const named = Array.from(alreadyPreloaded.values(), tableOfLocalCsv);
   for (const dataset of candidates) {
     const { datasetId, datasetName } = dataset;
-    const tableName = uniqueTableName(datasetName, taken);
-    taken.add(tableName);
-    const outcome = await aloneWithDatabase(duckdbPath, () =>
-      loadDataset({ context, workDir, cwd }, dataset, tableName),
-    ).catch((error: unknown) => {
+    const outcome = await aloneWithDatabase(duckdbPath, () => {
+      const caches = [readAgentDagCache(folder, agentId), ...readOtherDagCaches(folder, agentId)];
+      const tableName = uniqueTableName(
+        tableOfLocalCsv({ tableName: duckdbTableNameFor(datasetName), datasetId }),
+        [...named, ...caches.flatMap(tablesOfCache)],
+      );
+      named.push(tableOfLocalCsv({ tableName, datasetId }));
+      return loadDataset({ context, workDir, cwd }, dataset, tableName);
+    }).catch((error: unknown) => {
       const reason = errorMessage(error);
       console.error(`[LocalAgentServer] Failed to preload CSV dataset "${datasetName}":`, reason);
       return { reason };
     });
     if ("reason" in outcome) unmaterialized.push({ datasetId, datasetName, ...outcome });
-    else preloaded.push({ datasetId, datasetName, tableName, ...outcome });
+    else preloaded.push({ datasetId, datasetName, ...outcome });
   }
 
   if (preloaded.length > 0) {
@@ -94,12 +104,8 @@ export async function preloadLocalCsvDatasets(
   return { preloaded, unmaterialized };
 }
 
-export function uniqueTableName(datasetName: string, taken: ReadonlySet<string>): string {
-  const base = datasetName.toLowerCase().replace(/[^a-z0-9]+/g, "_");
-  let name = base;
-  for (let number = 2; taken.has(name); number++) name = `${base}_${number}`;
-  return name;
-}
+const duckdbTableNameFor = (datasetName: string) =>
+  datasetName.toLowerCase().replace(/[^a-z0-9]+/g, "_");
 
 /** When the cloud cannot say, there are none. */
 async function taggedSources(
@@ -141,7 +147,7 @@ async function loadDataset(
   agent: Agent,
   { datasetId, datasetName, source }: DatasetSource,
   tableName: string,
-): Promise<{ nodeId: string; rowCount: number } | { reason: string }> {
+): Promise<Omit<PreloadedCsvDataset, "datasetId" | "datasetName"> | { reason: string }> {
   const key = { organizationId: agent.context.orgId, datasetId };
   const localInput = await agentHost().localCsv.resolveLocalCsvForDataset(key);
   if (!localInput) {
@@ -179,7 +185,8 @@ async function loadDataset(
     );
     return { reason: `execution status ${status}` };
   }
-  return nodeId ? { nodeId, rowCount: rowCount ?? 0 } : { reason: "kelto named no node" };
+  if (!nodeId) return { reason: "kelto named no node" };
+  return { tableName, nodeId, rowCount: rowCount ?? 0 };
 }
 
 function runTool({ context, cwd }: Agent, wrapper: string, args: string[]): Promise<string> {

@@ -1,4 +1,5 @@
 /** The nodes that an agent has made. The `kelto` tool keeps the same file, so what we do not know stays as it is. */
+import { readdirSync } from "node:fs";
 import { errorMessage, hasErrorCode } from "../../base/error-cause.ts";
 import { readPlainFile } from "../../base/read-plain-file.ts";
 import { replaceFile } from "../../base/replace-file.ts";
@@ -9,7 +10,7 @@ import { dagCachePath, type WorkDirContext } from "../work-dir/work-dir-context.
 export interface DagCache {
   readonly nodes: DagNode[];
   lastUpdated: string;
-  sessionTableMappings?: { tableName: string; nodeId: string; createdAt: string }[];
+  sessionTableMappings?: { tableName: string; nodeId: string; createdAt: string }[] | undefined;
 }
 
 export interface DagNode {
@@ -18,14 +19,31 @@ export interface DagNode {
   readonly type: string;
   readonly name?: string;
   readonly description?: string;
-  readonly spec?: { readonly managedDatasetId?: string; readonly outputTableName?: string };
+  readonly spec?: {
+    readonly managedDatasetId?: string;
+    readonly outputTableName?: string;
+    readonly input?: unknown;
+  };
   lastSuccessfulRunId?: string;
   readonly createdAt?: string;
 }
 
 /** A file that is missing or damaged counts as an empty cache. */
 export function readAgentDagCache(workDir: WorkDirContext, agentId: string): DagCache {
-  const path = dagCachePath(workDir, agentId);
+  const empty = { version: "1.0", agentId, nodes: [], visualizations: [], lastUpdated: now() };
+  return readDagCache(dagCachePath(workDir, agentId)) ?? empty;
+}
+
+/** Those of the other chats that have worked in this folder. */
+export function readOtherDagCaches(workDir: WorkDirContext, agentId: string): DagCache[] {
+  const own = dagCachePath(workDir, agentId);
+  const paths = readdirSync(workDir.absoluteDir)
+    .filter((name) => /^dag-.*\.json$/.test(name))
+    .map((name) => workDir.resolve(name));
+  return paths.flatMap((path) => (path === own ? [] : (readDagCache(path) ?? [])));
+}
+
+function readDagCache(path: string): DagCache | undefined {
   try {
     const stored: unknown = JSON.parse(readPlainFile(path));
     if (isDagCache(stored)) return stored;
@@ -34,9 +52,7 @@ export function readAgentDagCache(workDir: WorkDirContext, agentId: string): Dag
     if (!hasErrorCode(error, "ENOENT")) {
       console.warn("[ManagedDatasetLoader] Ignoring unreadable DAG cache:", errorMessage(error));
     }
-    const lastUpdated = new Date().toISOString();
-    const empty = { version: "1.0", agentId, nodes: [], visualizations: [], lastUpdated };
-    return empty;
+    return undefined;
   }
 }
 
@@ -44,12 +60,26 @@ export function writeAgentDagCache(workDir: WorkDirContext, agentId: string, cac
   return replaceFile(dagCachePath(workDir, agentId), JSON.stringify(cache, null, 2));
 }
 
-export function findManagedDatasetNode(nodes: readonly DagNode[], managedDatasetId: string) {
+export function findManagedDatasetNode(
+  nodes: readonly DagNode[],
+  managedDatasetId: string | undefined,
+) {
   return nodes.find(
     (node): node is DagNode & { readonly nodeVersionId: string } =>
       Boolean(node.nodeVersionId) &&
       ["managed_dataset_source", "external_source"].includes(node.type) &&
       node.spec?.managedDatasetId === managedDatasetId,
+  );
+}
+
+/** It takes the place of an earlier node of the same dataset. */
+export function recordManagedDatasetNode(cache: DagCache, node: DagNode): void {
+  const { nodes, sessionTableMappings } = cache;
+  const known = findManagedDatasetNode(nodes, node.spec?.managedDatasetId);
+  if (known === node) return;
+  nodes[known ? nodes.indexOf(known) : nodes.length] = node;
+  cache.sessionTableMappings = sessionTableMappings?.filter(
+    ({ nodeId }) => nodeId !== known?.nodeId,
   );
 }
 
@@ -60,12 +90,10 @@ export function recordSessionTableMapping(
 ): void {
   const mappings = (cache.sessionTableMappings ??= []);
   const at = mappings.findIndex((old) => old.tableName === tableName || old.nodeId === nodeId);
-  mappings[at < 0 ? mappings.length : at] = {
-    tableName,
-    nodeId,
-    createdAt: new Date().toISOString(),
-  };
+  mappings[at < 0 ? mappings.length : at] = { tableName, nodeId, createdAt: now() };
 }
+
+const now = () => new Date().toISOString();
 
 function isDagCache(value: unknown): value is DagCache {
   const isRecordList = (list: unknown) => Array.isArray(list) && list.every(isPlainRecord);

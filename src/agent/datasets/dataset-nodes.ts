@@ -1,30 +1,61 @@
-/** The node of the cloud that stands for a managed dataset in an agent's flow, and the name of its table. */
+/** The node of the cloud that stands for a managed dataset in an agent's flow. */
 import { createNodeWithVersion } from "../../agent-rpc/node-calls.ts";
 import type { AgentRpcCredentials } from "../../agent-rpc/typed-client.ts";
 import { errorMessage } from "../../base/error-cause.ts";
 import { isPlainRecord, stringOrNull } from "../../base/untyped-values.ts";
-import type { DagNode } from "./dag-cache.ts";
+import { type DagCache, type DagNode, findManagedDatasetNode } from "./dag-cache.ts";
 import type { LoadableDataset } from "./load-rules.ts";
-import { normalizeSnapshotTableName, sanitizeIdentifierChars } from "./sql-identifiers.ts";
+import { normalizeSnapshotTableName } from "./sql-identifiers.ts";
+import {
+  isTaken,
+  type NamedTable,
+  tableOfNode,
+  tablesOfCache,
+  uniqueTableName,
+} from "./table-names.ts";
 
 export type DatasetNode = DagNode & { readonly nodeVersionId: string };
 
-/** When the cloud refuses a node for the dataset itself, one for its source takes its place. */
-export async function createDatasetNode(
-  credentials: AgentRpcCredentials,
+interface FlowAccess extends AgentRpcCredentials {
+  readonly flowId?: string | undefined;
+}
+
+/**
+ * That of an earlier turn, or else a new one whose table takes no other's place. Caches of earlier
+ * versions let two datasets share a table: the first keeps it, and the other gets a new node.
+ */
+export async function datasetNodeFor(
+  load: FlowAccess,
   dataset: LoadableDataset,
-  flowId: string | undefined,
+  cache: DagCache,
+  otherTables: readonly NamedTable[],
 ): Promise<DatasetNode> {
+  const { source, managedDataset } = dataset;
+  const known = findManagedDatasetNode(cache.nodes, managedDataset.id);
+  if (known) {
+    const earlier = cache.nodes.slice(0, cache.nodes.indexOf(known)).map(tableOfNode);
+    if (!isTaken(tableOfNode(known), [...earlier, ...otherTables])) return known;
+  }
+
+  const tableName = source.outputTableName && normalizeSnapshotTableName(source.outputTableName);
+  if (!tableName) return createDatasetNode(load, dataset);
+  const taken = [...tablesOfCache(cache), ...otherTables];
+  const outputTableName = uniqueTableName({ tableName, content: managedDataset.id }, taken);
+  return createDatasetNode(load, { ...dataset, source: { ...source, outputTableName } });
+}
+
+/** When the cloud refuses a node for the dataset itself, one for its source takes its place. */
+async function createDatasetNode(load: FlowAccess, dataset: LoadableDataset): Promise<DatasetNode> {
   const { datasetId, datasetName: name, source, managedDataset } = dataset;
   const create = async (
     description: string,
     spec: { readonly kind: "managed_dataset_source" | "external_source" },
   ): Promise<DatasetNode> => {
-    const { node, version } = await createNodeWithVersion(credentials, {
+    const { node, version } = await createNodeWithVersion(load, {
       type: spec.kind,
       name,
       description,
-      ...(flowId && { flowId }),
+      ...(load.flowId && { flowId: load.flowId }),
       spec,
       state: "published",
       creationContext: [{ id: datasetId, type: "dataset", title: name }],
@@ -50,12 +81,6 @@ export async function createDatasetNode(
     );
     return create(`Managed dataset source: ${name}`, buildFallbackExternalSourceSpec(dataset));
   }
-}
-
-export function managedDatasetTableName(nodeId: string, spec: DagNode["spec"]): string {
-  return normalizeSnapshotTableName(
-    spec?.outputTableName || `node_${sanitizeIdentifierChars(nodeId)}`,
-  );
 }
 
 const FIELD_TYPES = [

@@ -25,7 +25,7 @@ import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
 import { AGENT_CATALOG, checkAgentDuckDb, withAgentDuckDbConnection } from "./database.ts";
 import { columnTypeToDcpFieldType } from "./dataset-nodes.ts";
-import { hydrateTaggedDatasets } from "./hydrate.ts";
+import { type HydrationRequest, hydrateTaggedDatasets } from "./hydrate.ts";
 import { withResultFile } from "./node-results.ts";
 import { buildPreloadedDatasetsBlock } from "./prompt-block.ts";
 import { runDuckDbQuery } from "./queries.ts";
@@ -40,15 +40,17 @@ async function setUp() {
   mkdirSync(workDir, { recursive: true });
   const duckdbPath = agentDatabasePath(workDir);
   const agent = { serverUrl, apiToken: "token", orgId: "org", agentId: "a1", duckdbPath };
-  const hydrate = (...contextItems: unknown[]) =>
+  const hydrateAs = (more: Partial<HydrationRequest>, contextItems: unknown[]) =>
     runPromise(
       hydrateTaggedDatasets({
         ...agent,
         contextItems,
         workDirContext: new WorkDirContext(workDir),
         sourceRunner: "server",
+        ...more,
       }),
     );
+  const hydrate = (...contextItems: unknown[]) => hydrateAs({}, contextItems);
   const query = (sql: string, parameters?: unknown[]) =>
     runPromise(
       withAgentDuckDbConnection(duckdbPath, (opening) =>
@@ -60,7 +62,7 @@ async function setUp() {
       ),
     );
   const tables = async () => (await query("SHOW TABLES")).map(({ name }) => name);
-  return { ...cloud, workDir, duckdbPath, hydrate, query, tables };
+  return { ...cloud, workDir, duckdbPath, hydrate, hydrateAs, query, tables };
 }
 
 const ofProject = { expandedFromProjectId: "project" };
@@ -96,6 +98,66 @@ it("loads a dataset, frees the file for the agent, and finds its node again at t
     /^- "sales" → `"shop"\."sales"` or `\{output.*version=4.*freshnessReceipt=\(status=fresh/,
   );
   expect(cafe).toMatch(/^- "Café \(new\)" → `\{output.*`node_\w+`, 3 rows.*no on-read receipt\)$/);
+});
+
+describe("no dataset takes the table of another", () => {
+  it("of the same chat, whatever the letter case, not even one whose node the cloud refused", async () => {
+    const { add, hydrate, state, tables } = await setUp();
+    const items = ["orders", "Orders", "ORDERS"].map((tableName) =>
+      datasetItem(add({ tableName })),
+    );
+    const names = (loaded: readonly { tableName: string }[]) =>
+      loaded.map(({ tableName }) => tableName);
+    expect(names(await hydrate(...items.slice(0, 2)))).toEqual(["orders", "Orders_2"]);
+    state.refusesManagedNodes = true;
+    expect(names(await hydrate(...items))).toEqual(["orders", "Orders_2", "ORDERS_3"]);
+    expect(state.createdSpecs).toMatchObject([
+      { outputTableName: "orders" },
+      { outputTableName: "Orders_2" },
+      { kind: "external_source", outputTableName: "ORDERS_3" },
+    ]);
+    expect(await tables()).toEqual(["ORDERS_3", "Orders_2", "orders"]);
+  });
+
+  it("of a node of the `kelto` tool, of a local CSV file, or of another chat in the folder", async () => {
+    const { add, hydrateAs, workDir } = await setUp();
+    const cache = { nodes: [], sessionTableMappings: [{ tableName: "Sales", nodeId: "query" }] };
+    writeFileSync(join(workDir, "dag-a1.json"), JSON.stringify(cache));
+    writeFileSync(join(workDir, "dag-config.json"), '{"nodes":[{"spec":{"outputTableName":7}}]}');
+    const csv = {
+      datasetId: "csv",
+      datasetName: "",
+      tableName: "sales_2",
+      nodeId: "n",
+      rowCount: 1,
+    };
+    const [mine, theirs] = [add({ tableName: "sales" }), add({ tableName: "sales" })];
+    const load = async (agentId: string, ...ids: string[]) =>
+      (
+        await hydrateAs(
+          { agentId, localCsvDatasets: agentId === "a1" ? [csv] : [] },
+          ids.map((id) => datasetItem(id)),
+        )
+      ).map(({ tableName }) => tableName);
+    expect(await load("a1", mine)).toEqual(["sales_3"]);
+    expect(await load("a2", theirs, mine)).toEqual(["sales_2", "sales_3"]);
+  });
+
+  it("also when they have shared it since an earlier version", async () => {
+    const { add, hydrate, workDir } = await setUp();
+    const items = ["first", "later"].map((tableName) => datasetItem(add({ tableName })));
+    await hydrate(...items);
+    const path = join(workDir, "dag-a1.json");
+    writeFileSync(path, readFileSync(path, "utf8").replaceAll('"later"', '"FIRST"'));
+    const [first, later] = await hydrate(...items);
+    expect([first?.tableName, later?.tableName]).toEqual(["first", "later"]);
+    const cache = JSON.parse(readFileSync(path, "utf8"));
+    expect(cache).toMatchObject({
+      nodes: [{ nodeId: first?.nodeId }, { nodeId: later?.nodeId }],
+      sessionTableMappings: [{ tableName: "first" }, { tableName: "later" }],
+    });
+    expect(cache.nodes).toHaveLength(2);
+  });
 });
 
 describe("what the agent has left in its folder leads the loader nowhere else", () => {

@@ -12,14 +12,16 @@ import {
 import type { ManagedSqlAddress } from "../../agent-rpc/records/managed-datasets.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isDatasetContextItem } from "../context/context-items.ts";
+import type { PreloadedCsvDataset } from "../records.ts";
 import type { WorkDirContext } from "../work-dir/work-dir-context.ts";
 import {
-  findManagedDatasetNode,
   readAgentDagCache,
+  readOtherDagCaches,
+  recordManagedDatasetNode,
   recordSessionTableMapping,
   writeAgentDagCache,
 } from "./dag-cache.ts";
-import { createDatasetNode, type DatasetNode, managedDatasetTableName } from "./dataset-nodes.ts";
+import { type DatasetNode, datasetNodeFor } from "./dataset-nodes.ts";
 import {
   assertDatasetAccess,
   type FreshReceipt,
@@ -35,6 +37,7 @@ import {
 import { assertInProcessRowLimit, withResultFile } from "./node-results.ts";
 import { agentTable, getDuckDbTableInfo, runDuckDbQuery } from "./queries.ts";
 import { isSafeSqlIdentifier } from "./sql-identifiers.ts";
+import { managedDatasetTableName, tableOfLocalCsv, tablesOfCache } from "./table-names.ts";
 
 const FRESHNESS_WAIT_MS = 1_000;
 const MAX_PROJECT_EXPANDED_DATASETS = 10;
@@ -49,6 +52,8 @@ export interface ManagedLoad {
   readonly agentId: string;
   readonly flowId?: string | undefined;
   readonly workDirContext: WorkDirContext;
+  /** Those that are tables of the chat already. */
+  readonly localCsvDatasets?: Iterable<PreloadedCsvDataset> | undefined;
   readonly maxProjectExpandedDatasets?: number | undefined;
   /** Datasets of another runner are passed over. */
   readonly sourceRunner?: SourceRunner | undefined;
@@ -74,18 +79,21 @@ export interface PreloadedManagedDataset {
 export async function loadTaggedManagedDatasets(
   load: ManagedLoad,
 ): Promise<PreloadedManagedDataset[]> {
-  const { workDirContext, agentId, flowId } = load;
+  const { workDirContext, agentId, localCsvDatasets = [] } = load;
   const verified = await verifiedDatasets(load);
   if (verified.length === 0) return [];
 
   const cache = readAgentDagCache(workDirContext, agentId);
+  const others = [
+    ...Array.from(localCsvDatasets, tableOfLocalCsv),
+    ...readOtherDagCaches(workDirContext, agentId).flatMap(tablesOfCache),
+  ];
   const loaded: PreloadedManagedDataset[] = [];
   for (const { dataset, freshness, sqlAddress } of verified) {
     try {
-      const known = findManagedDatasetNode(cache.nodes, dataset.managedDataset.id);
-      const node = known ?? (await createDatasetNode(load, dataset, flowId));
+      const node = await datasetNodeFor(load, dataset, cache, others);
       const table = await loadManagedDatasetTable(load, dataset, node);
-      if (!known) cache.nodes.push(node);
+      recordManagedDatasetNode(cache, node);
       node.lastSuccessfulRunId = table.nodeRunId;
       cache.lastUpdated = new Date().toISOString();
       recordSessionTableMapping(cache, table.tableName, node.nodeId);

@@ -6,7 +6,7 @@ export class SqlIdentifierError extends Data.TaggedError("SqlIdentifierError")<{
   readonly identifier: string;
 }> {}
 
-const MAX_IDENTIFIER_LENGTH = 128;
+export const MAX_IDENTIFIER_LENGTH = 128;
 
 export function isSafeSqlIdentifier(text: string | null | undefined): boolean {
   if (!text || text.length > MAX_IDENTIFIER_LENGTH) return false;

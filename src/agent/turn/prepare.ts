@@ -62,7 +62,8 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
 }
 
 /** Gives what the model is told about them. A failure stops the turn: no answer from data that is in doubt. */
-async function loadManagedDatasets({ request, context, cwd }: PlacedTurn, runtimes: TurnRuntimes) {
+async function loadManagedDatasets(turn: PlacedTurn, runtimes: TurnRuntimes) {
+  const { request, context, runtime, cwd } = turn;
   const hydration = hydrateTaggedDatasets({
     contextItems: collectContextItems(request.messages),
     duckdbPath: join(cwd, ".kelto", "duckdb.db"),
@@ -72,6 +73,7 @@ async function loadManagedDatasets({ request, context, cwd }: PlacedTurn, runtim
     agentId: parseAgentId(context.agentId),
     flowId: context.flowId,
     workDirContext: new WorkDirContext(cwd),
+    localCsvDatasets: runtime.preloadedCsvDatasets.values(),
     sourceRunner: "server",
   });
   const loaded = await runtimes.runPromise(hydration).catch((error: unknown) => {

@@ -1,0 +1,65 @@
+/**
+ * Which table names of a database are taken, so that no dataset takes the place of another. DuckDB does
+ * not tell letter case apart, and all chats of a repository folder share one database.
+ */
+import { isNonEmptyString, recordOrEmpty, stringOrNull } from "../../base/untyped-values.ts";
+import type { PreloadedCsvDataset } from "../records.ts";
+import type { DagCache, DagNode } from "./dag-cache.ts";
+import {
+  MAX_IDENTIFIER_LENGTH,
+  normalizeSnapshotTableName,
+  sanitizeIdentifierChars,
+} from "./sql-identifiers.ts";
+
+export interface NamedTable {
+  readonly tableName: string;
+  /** The id of the dataset that the table holds, or else of the node that made it. */
+  readonly content: string;
+}
+
+export function managedDatasetTableName(nodeId: string, spec: DagNode["spec"]): string {
+  return normalizeSnapshotTableName(
+    stringOrNull(spec?.outputTableName) || `node_${sanitizeIdentifierChars(nodeId)}`,
+  );
+}
+
+export function tableOfNode(node: DagNode): NamedTable {
+  const tableName = managedDatasetTableName(String(node.nodeId), node.spec);
+  return { tableName, content: contentOf(node) };
+}
+
+export function tablesOfCache({ nodes, sessionTableMappings = [] }: DagCache): NamedTable[] {
+  const contents = new Map(nodes.map((node) => [node.nodeId, contentOf(node)]));
+  const mapped = sessionTableMappings.map(({ tableName, nodeId }) => ({
+    tableName: String(tableName),
+    content: contents.get(nodeId) ?? nodeId,
+  }));
+  return [...nodes.map(tableOfNode), ...mapped];
+}
+
+export function tableOfLocalCsv(dataset: Pick<PreloadedCsvDataset, "tableName" | "datasetId">) {
+  return { tableName: dataset.tableName, content: dataset.datasetId };
+}
+
+export function isTaken({ tableName, content }: NamedTable, tables: readonly NamedTable[]) {
+  const name = tableName.toLowerCase();
+  return tables.some(
+    (other) => other.tableName.toLowerCase() === name && other.content !== content,
+  );
+}
+
+/** The wanted name, or else the first free one of "orders_2", "orders_3" and so on. */
+export function uniqueTableName(wanted: NamedTable, tables: readonly NamedTable[]): string {
+  let { tableName } = wanted;
+  for (let number = 2; isTaken({ ...wanted, tableName }, tables); number++) {
+    const ending = `_${number}`;
+    tableName = wanted.tableName.slice(0, MAX_IDENTIFIER_LENGTH - ending.length) + ending;
+  }
+  return tableName;
+}
+
+/** Of a local CSV file that is its dataset too. */
+function contentOf({ nodeId, spec }: DagNode): string {
+  const ids = [spec?.managedDatasetId, recordOrEmpty(spec?.input)["localSourceRef"]];
+  return ids.find(isNonEmptyString) ?? nodeId;
+}
