@@ -79,6 +79,15 @@ it("names and types its columns, and an odd value costs only its cell", async ()
   expect(diagnostics).toMatchObject({ errorCellCount: 1, coercedCellCount: 4 });
 });
 
+it("gives the columns of a sheet without a header when no row is wanted", async () => {
+  const { rows, schema } = await run({
+    ...sheet([[1, "x"]], { input: { headerRow: false } }),
+    limit: 0,
+  });
+  expect(rows).toEqual([]);
+  expect(schema.fields.map(({ name }) => name)).toEqual(["column_1", "column_2"]);
+});
+
 it.each([
   ["America/New_York", 45_361 + 3.5 / 24, "2024-03-10T07:30:00.000Z"],
   ["Etc/GMT-1", -675_695.5, "0050-01-01T11:00:00.000Z"],

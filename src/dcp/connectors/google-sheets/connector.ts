@@ -66,7 +66,9 @@ export const googleSheetsConnector = firstPartyConnector<GoogleSheetsInput>({
     const range = yield* openSheetRange(input, context);
     const { spreadsheet, sheet, grid } = range;
     const headerRows = input.headerRow === false ? 0 : 1;
-    const budget = Math.min(options?.limit ?? ROW_CAP, ROW_CAP) + headerRows;
+    const limit = Math.min(options?.limit ?? ROW_CAP, ROW_CAP);
+    // Without a header the first row tells how many columns there are, also when no row is wanted.
+    const budget = Math.max(1, limit + headerRows);
     const [cells, formats] = yield* Effect.all(
       [
         fetchSheetValues(range, budget),
@@ -80,12 +82,13 @@ export const googleSheetsConnector = firstPartyConnector<GoogleSheetsInput>({
         message: `The selected range in "${sheet.title}" is empty. Pick a range that contains data (or a header row).`,
       });
     }
-    const { columns, rows, errorCellCount, coercedCellCount } = buildSheetTable({
+    const { columns, errorCellCount, coercedCellCount, ...table } = buildSheetTable({
       names: deriveColumnNames(cells.slice(0, headerRows).flat(), width),
       data: cells.slice(headerRows),
       formats,
       timeZone: spreadsheet?.timeZone,
     });
+    const rows = table.rows.slice(0, limit);
     const diagnostics = {
       spreadsheetTitle: spreadsheet?.title ?? "Untitled",
       sheetTitle: sheet.title,

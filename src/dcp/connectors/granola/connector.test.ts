@@ -68,6 +68,13 @@ it.each([
   expect(rows).toHaveLength(input.maxRows ?? 1);
 });
 
+it("asks at most 25 times within 5 seconds", async () => {
+  const { requests } = await run({ source: "notes", answer: workspace(60) });
+  expect(requests).toHaveLength(62);
+  for (const [index, { atMs }] of requests.slice(25).entries())
+    expect(atMs - requests[index]!.atMs).toBeGreaterThanOrEqual(5_000);
+});
+
 it("fails for a cursor that stands still, and ends a circle of cursors", async () => {
   const page = (cursor: string) => ({ folders: [], hasMore: true, cursor });
   expect((await failure({ source: "folders", answer: () => page("a") })).message).toBe(

@@ -10,6 +10,7 @@ import {
 import { MAX_ROWS } from "../frame/form-fields.ts";
 import { resolveKey } from "../frame/host.ts";
 import { expiringFingerprint, usableTtl } from "../frame/request-identity.ts";
+import { requestPacer } from "../frame/request-pacer.ts";
 import { vendorFetch } from "../frame/requests.ts";
 import { RowCollector } from "../frame/row-collector.ts";
 import {
@@ -28,6 +29,9 @@ import { fetchGranolaRows } from "./listings.ts";
 import { granolaSources, schemaOf } from "./sources.ts";
 
 const TTL_SECONDS = 300;
+
+/** A key may ask five times a second. */
+const paceFor = requestPacer(200);
 
 const findSource = sourceFinder("Granola", GranolaError, granolaSources);
 
@@ -74,6 +78,7 @@ export const granolaConnector = firstPartyConnector<GranolaInput>({
     const fetchJson = vendorFetch(context, {
       headers: { Authorization: `Bearer ${apiKey}` },
       secrets: [apiKey],
+      pace: paceFor(apiKey),
     });
     const table = new RowCollector(input, options);
     const diagnostics = yield* fetchGranolaRows({

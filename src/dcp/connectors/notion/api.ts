@@ -56,6 +56,8 @@ const QueryAnswer = Schema.Struct({
   results: Schema.Array(Page),
   next_cursor: Schema.NullOr(Schema.String),
   has_more: Schema.Boolean,
+  /** Its type is "incomplete" when Notion ends the listing before its last row. */
+  request_status: maybe(Schema.NullOr(Schema.Struct({ type: maybe(Schema.String) }))),
 });
 const SearchAnswer = Schema.Struct({
   results: Schema.Array(
@@ -95,12 +97,18 @@ export const fetchPages = Effect.fnUntraced(function* (
   let cursor: string | undefined;
   while (pages.length < limit) {
     const body = { page_size: Math.min(PAGE_SIZE, limit), filter, start_cursor: cursor };
-    const { results, has_more, next_cursor } = yield* Effect.flatMap(
+    const { results, has_more, next_cursor, request_status } = yield* Effect.flatMap(
       fetchJson(url, body),
       decode(QueryAnswer),
     );
     for (const page of results.slice(0, limit - pages.length)) pages.push(page);
-    if (!has_more || next_cursor === null || pages.length >= limit) break;
+    if (pages.length >= limit) break;
+    if (!has_more || next_cursor === null) {
+      if (request_status?.type !== "incomplete") break;
+      return yield* new NotionError({
+        message: `Notion ended this query after ${pages.length} rows, though the database holds more. Narrow the query with a filter.`,
+      });
+    }
     if (usedCursors.has(next_cursor)) return yield* new NotionError({ message: OTHER_SHAPE });
     if (usedCursors.add(next_cursor).size === MAX_REQUESTS)
       return yield* new NotionError({

@@ -76,6 +76,19 @@ it("fails for new cursors without end", async () => {
   expect((await failure({ ...request, answer })).message).toContain("after 5000 pages");
 });
 
+it("fails when Notion ends a listing early, unless the run wants no more rows", async () => {
+  const ended = {
+    ...request,
+    answer: (seen: SeenRequest, index: number) => ({
+      ...vendor(String)(seen, index),
+      has_more: index < 3,
+      request_status: { type: "incomplete", incomplete_reason: "query_result_limit_reached" },
+    }),
+  };
+  expect((await failure(ended)).message).toContain("Narrow the query with a filter.");
+  expect((await run({ ...ended, limit: 300 })).rows).toHaveLength(300);
+});
+
 it("finds databases and their columns without a run", () => {
   const results = [
     { id: "a", object: "database", title: [{ plain_text: " " }] },

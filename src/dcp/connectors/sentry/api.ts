@@ -1,4 +1,4 @@
-/** An organisation's part of Sentry's API. Its cursors are offsets, which the connector writes itself. */
+/** An organisation's part of Sentry's API. The connector writes its cursors itself. */
 import { Effect, Schema } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord, TextTable } from "../../contract/fields.ts";
@@ -118,7 +118,8 @@ const resolveSentryProjectId = Effect.fnUntraced(function* (
   if (/^\d*$/.test(project)) return project;
   let slugs: string[] = [];
   for (let page = 0; page < MAX_PROJECT_PAGES; page++) {
-    const query = { per_page: PROJECTS_PER_PAGE, cursor: `0:${page * PROJECTS_PER_PAGE}:0` };
+    // Unlike the events' cursors, these count pages: page size, number of the page, backwards or not.
+    const query = { per_page: PROJECTS_PER_PAGE, cursor: `${PROJECTS_PER_PAGE}:${page}:0` };
     const projects = yield* get("/projects/", query, Projects);
     const found = projects.find(({ slug }) => slug === project);
     if (found) return String(found.id);

@@ -4,9 +4,9 @@ import { sentryConnector } from "./connector.ts";
 
 const { run, failure } = cannedHost(sentryConnector);
 const projects = ({ query }: SeenRequest) =>
-  query.cursor === "0:0:0"
-    ? times(100, (id) => ({ id, slug: `p${id}` }))
-    : [{ id: 4501, slug: "api" }];
+  query.cursor === "100:1:0"
+    ? [{ id: 4501, slug: "api" }]
+    : times(100, (id) => ({ id, slug: `p${id}` }));
 
 it.each([
   ["foo:text", 'Invalid attribute type "text" in "foo:text".'],

@@ -24,7 +24,7 @@ it.each([
   ]);
 });
 
-it("drops repeated ids, and ends at an empty answer or after 500 pages", async () => {
+it("drops repeated ids, and ends at an empty answer or at the last index that Zoho accepts", async () => {
   const page = {
     data: times(100, (id) => ({ id, threadCount: "3", commentCount: "3.5", dueDate: " " })),
   };
@@ -36,9 +36,14 @@ it("drops repeated ids, and ends at an empty answer or after 500 pages", async (
     times(100, (id) => ({ id: `${id}`, thread_count: 3, comment_count: null, due_date: null })),
   );
   expect(requests.map(({ query }) => query.from)).toEqual(["0", "100", "200"]);
-  expect((await run({ source: "contacts", answer: () => page })).diagnostics).toEqual({
-    pagesFetched: 500,
+
+  const contacts = (from: number) =>
+    from > 4_999 ? new Error("422") : { data: times(100, (index) => ({ id: from + index })) };
+  const many = await run({
+    source: "contacts",
+    answer: ({ query }) => contacts(Number(query.from)),
   });
+  expect(many.rows).toHaveLength(5_000);
 });
 
 it("sends its token to the known regions only, and mixes no secrets into a connection", async () => {

@@ -27,6 +27,8 @@ import { type ZohoDeskSource, zohoDeskSources } from "./sources.ts";
 
 const TTL_SECONDS = 900;
 const MAX_PAGES = 500;
+/** Zoho refuses a listing that begins behind this index, and with it the whole run. */
+const LAST_INDEX = 4_999;
 /** The token goes to no other host, whatever a connection says. */
 const API_DOMAINS = new Set([
   "https://desk.zoho.com",
@@ -184,7 +186,7 @@ const fetchRows = Effect.fn("ZohoDesk.fetchRows")(function* (
   };
   const limit = table.pageSize(source.pageSize);
   let pages = 0;
-  while (!table.full && pages < MAX_PAGES) {
+  while (!table.full && pages < MAX_PAGES && pages * limit <= LAST_INDEX) {
     const url = withQuery(apiDomain + path, { ...query, from: pages * limit, limit });
     const page = yield* fetchJson(url).pipe(
       Effect.flatMap(decodePage),
