@@ -19,6 +19,7 @@ it.each([
   { rule: "ids count across types", sent: [metric, explicit], kept: [metric] },
   { rule: "only a dataset replaces", sent: [ofProject, metric], kept: [ofProject] },
   { rule: "each step once", sent: [step(1), step(2), step(1)], kept: [step(1), step(2)] },
+  { rule: "damaged steps", sent: [step(0), step(1, "no-uuid"), step(1)], kept: [step(0), step(1)] },
   { rule: "no id, no item", sent: [null, 7, {}, { id: 7 }, other], kept: [other] },
 ])("$rule", ({ sent, kept }) => {
   expect(collectContextItems(sent.map((item) => message(item)))).toEqual(kept);
@@ -28,10 +29,4 @@ it("takes nothing from viewed pages and damaged messages", () => {
   const viewed = { type: "data-viewing-context", data: { pathname: "/", items: [explicit] } };
   const parts = [viewed, null, { type: "data-context" }, { type: "data-context", data: {} }];
   expect(collectContextItems([null, { parts: "x" }, { parts }])).toEqual([]);
-});
-
-it.each([step(0), step(1, "no-uuid"), { type: "investigation" }])("refuses %j", (item) => {
-  expect(() => collectContextItems([message(item)])).toThrow(
-    "The attached investigation reference is invalid.",
-  );
 });

@@ -3,7 +3,7 @@
  * are validated. Attached ones come from chats of any age, so the type tests here promise their
  * `type` and nothing else: read the other fields as if they could be missing or of any kind.
  */
-import { Data, Schema } from "effect";
+import { Schema } from "effect";
 import { list, mapOf, NonEmptyText, nullable, optional } from "../../agent-rpc/records/fields.ts";
 import { InvestigationReference } from "../../agent-rpc/records/investigation-evidence.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
@@ -265,8 +265,3 @@ export const isAutomationContextItem = hasType("automation");
 export const isProjectContextItem = hasType("project");
 export const isChatContextItem = hasType("chat");
 export const isLookerContextItem = hasType("looker");
-
-/** An investigation is the one attachment that an agent cannot go on without. */
-export class InvestigationContextMissing extends Data.TaggedError("InvestigationContextMissing")<{
-  readonly message: string;
-}> {}

@@ -2,7 +2,7 @@
 import { shellWord } from "../../base/shell-words.ts";
 import { listOrEmpty } from "../../base/untyped-values.ts";
 import { artifactLines } from "./artifact-lines.ts";
-import { InvestigationContextMissing, type ContextItemType } from "./context-items.ts";
+import type { ContextItemType } from "./context-items.ts";
 import { fileLines } from "./file-lines.ts";
 import {
   joinLines,
@@ -17,19 +17,14 @@ import {
 import { lookerLines } from "./looker-reference.ts";
 import { metricLines } from "./metric-lines.ts";
 
-/** Shows what it can of any item, but throws for an investigation without its evidence. */
+/** Shows what it can of any item. */
 export function renderContextItem(
   item: Fields,
   filePath?: string,
   chatPath?: string,
   investigationText?: string,
 ): string {
-  if (item["type"] === "investigation") {
-    if (investigationText) return investigationText;
-    throw new InvestigationContextMissing({
-      message: "The attached investigation evidence was not loaded.",
-    });
-  }
+  if (item["type"] === "investigation" && investigationText) return investigationText;
   const mention = [item["type"], item["title"], item["id"]].map((field) => textOf(field) ?? "");
   return joinLines([
     `## @${mention.join(":")}`,
@@ -47,6 +42,10 @@ function linesOfType(item: Fields, filePath?: string, chatPath?: string): Lines 
       return chatLines(metadata, chatPath);
     case "looker":
       return lookerLines(item);
+    case "investigation":
+      return [
+        "The evidence of this investigation could not be loaded. Tell the user so when your answer depends on it.",
+      ];
     default:
       return (metadata && METADATA_LINES.get(item["type"])?.(metadata)) ?? [];
   }

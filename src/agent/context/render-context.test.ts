@@ -194,14 +194,12 @@ Columns: id, amount
     );
   });
 
-  it("an investigation is its evidence, and stops the turn without it", () => {
-    const data = { items: [{ type: "investigation" }] };
+  it("an investigation is its evidence, or the word that it is missing", () => {
+    const data = { items: [{ type: "investigation", id: "i", title: "Churn" }] };
     expect(render("context", data, { investigationContext: () => "Evidence" })).toBe(
       "\n\n<context-definitions>\nEvidence\n</context-definitions>",
     );
-    expect(() => render("context", data)).toThrow(
-      "The attached investigation evidence was not loaded.",
-    );
+    expect(render("context", data)).toMatch(/@investigation:Churn:i\n.* could not be loaded/);
   });
 });
 

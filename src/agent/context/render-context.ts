@@ -27,10 +27,7 @@ export interface ContextResolvers {
   readonly investigationContext?: (item: Fields) => string | undefined;
 }
 
-/**
- * Nothing for a part that carries no context or is not valid. Throws `InvestigationContextMissing`
- * for an attached investigation whose evidence the resolvers do not give.
- */
+/** Nothing for a part that carries no context or is not valid. */
 export function renderContextDataPart(
   part: unknown,
   resolvers: ContextResolvers = {},
