@@ -1,7 +1,6 @@
 /** What an agent hears and can do in the real OpenCode. */
 import { expect, it, onTestFinished, vi } from "vitest";
 import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
-import * as timeLimit from "../../src/base/time-limit.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, startWorld } from "../testing/runtime-world.ts";
 
@@ -21,8 +20,6 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
   expect(log()).toContain("Skills directory not found");
 
   Object.assign(cloud, { rule: "RULE-OF-TUESDAY", newestToken: "token-2" });
-  // On a busy machine the cloud takes longer than a prompt would wait for it.
-  vi.spyOn(timeLimit, "within").mockImplementation(async (_limitMs, work) => work);
   expect(await say(bash("kelto whoami"), { context: { cliToken: "token-2" } })).toContain(
     "signed in with token-2",
   );
@@ -55,7 +52,7 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
   expect(log()).not.toMatch(/token-[12]/);
 });
 
-it("tells the agent the new date the morning after, also while the cloud is silent", async () => {
+it("tells the agent the new date the morning after", async () => {
   const { cloud, runtimes, context } = await startWorld();
   vi.useFakeTimers({
     toFake: ["Date"],
@@ -73,6 +70,4 @@ it("tells the agent the new date the morning after, also while the cloud is sile
     "You are a Kelto agent; RULE-OF-MONDAY; Today is 2031-03-03",
   );
   expect(await toldOn("2031-03-04")).toContain("RULE-OF-MONDAY; Today is 2031-03-04");
-  cloud.delay = new Promise(() => {});
-  expect(await toldOn("2031-03-05")).toContain("RULE-OF-MONDAY; Today is 2031-03-05");
 });

@@ -53,6 +53,7 @@ export function runtimeChat(
       resolveLocalModel(providers, gatewayConfig, byokFallbackPolicy),
     );
     const permission = buildOpencodePermissionRules(folder, context.disableOpencodeQuestions);
+    await runtime.briefing?.finished();
     const model = provider(modelName, { directory, permission, sessionId: sessions.get(key) });
     const result = streamText({
       model,

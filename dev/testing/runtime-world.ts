@@ -35,8 +35,6 @@ export async function startWorld() {
     isGatewayUp: true,
     /** The only one that the gateway takes, as if all before it had expired. */
     newestToken: "token-1",
-    /** The agent RPC answers once this has ended. */
-    delay: Promise.resolve(),
     heard: "",
     headers: {} as IncomingHttpHeaders,
   };
@@ -56,7 +54,6 @@ export async function startWorld() {
   });
   onTestFinished(rpc.close);
   const { url, port } = await loopbackServer(async (request, response) => {
-    if (request.url === "/api/agent/rpc") await cloud.delay;
     if (request.url?.startsWith("/api/llm")) {
       if (!cloud.isGatewayUp) return response.writeHead(503).end();
       if (request.headers.authorization !== `Bearer ${cloud.newestToken}`)

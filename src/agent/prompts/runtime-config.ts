@@ -39,7 +39,7 @@ export interface RuntimeConfigRequest {
   readonly runtimeConfigInputs?:
     | { readonly turnId?: string | undefined; readonly snapshot: CliAgentRuntimeConfigInputs }
     | undefined;
-  /** The custom skills of the mode "command" that the user invoked. */
+  /** Those that the user asked for by name. Only so a custom skill of the mode "command" is available. */
   readonly explicitlyInvokedSkillIds?: readonly string[] | undefined;
   readonly logPrefix?: string | undefined;
 }
@@ -111,6 +111,7 @@ export const resolveRuntimeConfig = Effect.fn("cliAgent.resolveRuntimeConfig")(f
       customSkills,
       enabledBuiltInSkills: enabledBuiltInSkillIds(skillAvailability),
       presetSystemPrompt,
+      invokedSkillIds: request.explicitlyInvokedSkillIds,
     }),
     availableSkillIds: availableSkills.map(({ id }) => id),
     customSkills,

@@ -28,7 +28,7 @@ export function getLocalAgentProviderModeState(): ProviderModeState {
   return { mode, source, storedMode };
 }
 
-/** Runtimes that exist stay as they are. */
+/** An open chat follows with its next message. */
 export function setLocalAgentProviderMode({
   mode,
 }: {

@@ -54,6 +54,8 @@ export interface CreationRequest extends Pick<
   readonly mode: RuntimeMode;
   /** The auth runtime has none. */
   readonly context?: LocalAgentContext;
+  /** The skills that the chat has asked for by name. */
+  readonly invokedSkillIds?: readonly string[];
   /** The turn's repository folder. */
   readonly requestDirectory?: string | undefined;
 }
@@ -80,7 +82,7 @@ export async function acquireRuntime(request: CreationRequest): Promise<LocalAge
 }
 
 async function createSharedRuntime(request: CreationRequest, workDir: string): Promise<PiRuntime> {
-  const { context, requestDirectory = workDir, connectionInfo, runPromise } = request;
+  const { context, invokedSkillIds = [], requestDirectory = workDir, connectionInfo } = request;
   const envFilePath = join(workDir, ".halvex-env");
   console.log("[LocalAgentServer] Work dir:", {
     workDirKind: "temp",
@@ -88,7 +90,9 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
   });
   await ensureAgentDuckDbFile(workDir);
   const triggerContextEnv = context ? await resolveTriggerContextEnv(workDir, context) : {};
-  const instructions = context && (await configureRuntimeWorkDir(runPromise, workDir, context));
+  const briefing =
+    context &&
+    (await configureRuntimeWorkDir(request.runPromise, workDir, context, invokedSkillIds));
   if (context) {
     writeAgentEnvFile(envFilePath, context, triggerContextEnv, requestDirectory, connectionInfo);
   }
@@ -102,7 +106,7 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
     halvexBinDir: await createKeltoCliWrapper(workDir, envFilePath),
     requestDirectory,
     triggerContextEnv,
-    instructions,
+    briefing,
     activeStreams: 0,
     preparingTurns: 0,
     activeOperations: new Map(),
@@ -165,16 +169,13 @@ async function createOpenCodeRuntime(
       ...(gatewayConfig && (await gatewayOnlyEnv(workDir))),
     },
   });
-  const deniesQuestions = context?.disableOpencodeQuestions === true;
   const provider = createOpencode({
     clientManager,
-    questionMode: deniesQuestions ? "auto-reject" : "interactive",
     defaultSettings: {
       agent: "build",
       directory: workDir,
-      permission: buildOpencodePermissionRules(undefined, deniesQuestions),
+      permission: buildOpencodePermissionRules(),
     },
-    beforePrompt: async () => shared.instructions?.finished(),
     onUnfinishedAnswer: () => (runtime.isGatewayInDoubt = gatewayConfig !== undefined),
     async findOutage() {
       if (!gatewayConfig || !context) return undefined;

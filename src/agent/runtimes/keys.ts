@@ -19,19 +19,12 @@ export function runtimeFamilyKey(context: LocalAgentContext, folder?: string): s
   ].join("::");
 }
 
-export function sessionKeyFor(context: LocalAgentContext, folder?: string): string {
-  const questions = context.disableOpencodeQuestions
-    ? "opencode_questions_disabled"
-    : "opencode_questions_interactive";
-  return `${runtimeFamilyKey(context, folder)}::${questions}`;
-}
-
 export function runtimeKey(
   context: LocalAgentContext,
   folder: string | undefined,
   mode: RuntimeMode,
 ): string {
-  return `${sessionKeyFor(context, folder)}::${mode}`;
+  return `${runtimeFamilyKey(context, folder)}::${mode}`;
 }
 
 /** Read anew for every turn: the window can switch it at any time. */

@@ -46,17 +46,21 @@ it("gives messages that come together one runtime, and leaves the newest token i
   expect(await ensure({ cliToken: "token-2" })).toBe(first);
   expect([create.mock.calls.length, first.preparingTurns]).toEqual([1, 3]);
   expect(first.key).toBe(
-    "o1::a1::https://cloud.example::__no_database__::__no_flow__::__default__::opencode_questions_interactive::opencode",
+    "o1::a1::https://cloud.example::__no_database__::__no_flow__::__default__::opencode",
   );
   expect(readFileSync(first.envFilePath, "utf8")).toContain("HALVEX_JWT_TOKEN='token-2'");
 });
 
+const FALLBACK = { gatewayConfig: undefined, byokFallbackPolicy: "gateway-failure" };
+
 type Started = ReturnType<typeof startRegistry>;
 const EVENTS = {
-  "other question mode": ({ ensure }: Started) => ensure({ disableOpencodeQuestions: true }),
   "switch to Pi": ({ ensure }: Started) => ensure({}, undefined, "pi"),
   "change of accounts": ({ registry }: Started) => runPromise(registry.invalidateAll),
-  "message after a gateway failure": ({ ensure }: Started) => ensure(),
+  "choice of own accounts": ({ ensure }: Started) => {
+    setLocalAgentProviderMode({ mode: "byok" });
+    return ensure();
+  },
 };
 
 it.each(Object.entries(EVENTS))(
@@ -64,7 +68,6 @@ it.each(Object.entries(EVENTS))(
   async (_name, event) => {
     for (const use of [{ preparingTurns: 1 }, { activeStreams: 1 }, undefined]) {
       const started = startRegistry();
-      started.create.mockReturnValueOnce({ byokFallbackPolicy: "gateway-failure" });
       const runtime = Object.assign(atRest(await started.ensure()), { ...use });
       bindSessionToRuntime(started.registry.state, runtime, "s1");
       await event(started);
@@ -79,17 +82,21 @@ it("keeps runtimes of other folders, Pi's at a change of accounts, and a fallbac
   const { registry, create, ensure, isAlive } = startRegistry();
   const pi = atRest(await ensure({}, "/repository", "pi"));
   await runPromise(registry.invalidateAll);
-  create.mockReturnValueOnce({ byokFallbackPolicy: "gateway-disabled" });
+  create.mockReturnValueOnce({ ...FALLBACK, byokFallbackPolicy: "gateway-disabled" });
   const fallback = atRest(await ensure());
   setLocalAgentProviderMode({ mode: "byok" });
   expect(await ensure()).toBe(fallback);
   expect(isAlive(pi)).toBe(true);
 });
 
-it("asks the gateway again once for two messages, also when it is still down", async () => {
+it("keeps a fallback, and the agent's tables in it, until the gateway is up again", async () => {
   const { registry, create, ensure, isAlive } = startRegistry();
-  create.mockReturnValue({ byokFallbackPolicy: "gateway-failure" });
+  create.mockReturnValueOnce(FALLBACK);
   const old = atRest(await ensure());
+  const probe = vi.spyOn(registry.state, "probeGateway").mockResolvedValue({ _tag: "unavailable" });
+  expect(atRest(await ensure())).toBe(old);
+  const config = { authToken: "", openaiBaseUrl: "", tier: "shared" } as const;
+  probe.mockResolvedValue({ _tag: "available", config });
   const [first, second] = await Promise.all([ensure(), ensure()]);
   await runPromise(registry.dispose(old)); // a second time, which must not hit its successor
   expect([first === second, isAlive(first), create.mock.calls.length]).toEqual([true, true, 2]);

@@ -40,8 +40,8 @@ export async function releaseRuntime(
     await runtime.provider
       .dispose()
       .catch((error) => console.error("[LocalAgentServer] Provider dispose error:", error));
-    await runtime.instructions?.close();
   }
+  await runtime.briefing?.close();
   await closeHarnessSessions(state.runPromise, runtime);
   await removeWorkDir(runtime.workDir);
 }

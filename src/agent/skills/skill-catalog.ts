@@ -38,12 +38,13 @@ export function buildSkillCatalog(
   ];
 }
 
-/** Only what the preset mentions is checked against the available skills. */
+/** Only what the preset or the chat names is checked against the available skills. */
 export function selectEnabledSkills(input: {
   readonly availableSkills: readonly { readonly id: string }[];
   readonly customSkills: readonly { readonly id: string }[];
   readonly enabledBuiltInSkills: readonly string[];
   readonly presetSystemPrompt?: string | undefined;
+  readonly invokedSkillIds?: readonly string[] | undefined;
 }): string[] {
   const availableIds = new Set(input.availableSkills.map(({ id }) => id));
   const mentionedIds = parseSkillMentions(input.presetSystemPrompt).map(({ id }) => id);
@@ -51,7 +52,7 @@ export function selectEnabledSkills(input: {
     ...new Set([
       ...input.enabledBuiltInSkills,
       ...input.customSkills.map(({ id }) => id),
-      ...mentionedIds.filter((id) => availableIds.has(id)),
+      ...[...mentionedIds, ...(input.invokedSkillIds ?? [])].filter((id) => availableIds.has(id)),
     ]),
   ];
 }

@@ -10,6 +10,7 @@ import { unlessAborted } from "../../base/unless-aborted.ts";
 import type { LocalAgentServerState } from "../runtimes/records.ts";
 import type { LocalAgentStreamRequest } from "./request.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
+import { requestedSkillIds } from "../context/collect-context.ts";
 import { selectRuntimeMode } from "../runtimes/keys.ts";
 import { saveEndOfTurn, type TurnStatus } from "../cloud/cloud-saves.ts";
 import { INTERRUPTED_BY_QUIT, LocalAgentQuitError } from "./failures.ts";
@@ -84,7 +85,14 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     newestTurns.set(context.agentId, number);
     const folder = await existingDirectory(repositoryFolderFromMessages(request.messages));
     const runtime = await unlessAborted(quit.signal, () =>
-      runtimes.runPromise(runtimes.ensureLocal(context, folder, selectRuntimeMode())),
+      runtimes.runPromise(
+        runtimes.ensureLocal(
+          context,
+          folder,
+          selectRuntimeMode(),
+          requestedSkillIds(request.messages),
+        ),
+      ),
     );
     try {
       logCheckpoint(turn, "runtime-ready");

@@ -4,7 +4,6 @@ import { HarnessLanguageModel } from "../pi/language-model.ts";
 import { withHarnessSession } from "../pi/sessions.ts";
 import { selectClaudeBridgeModel } from "../pi/claude-models.ts";
 import { makeHarnessLayer } from "../runtimes/harness-options.ts";
-import { sessionKeyFor } from "../runtimes/keys.ts";
 import { bindSessionToRuntime } from "../runtimes/state.ts";
 import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
 import { openOpencodeModel } from "./opencode-session.ts";
@@ -66,7 +65,7 @@ async function openHarnessModel(
   const { session, modelId } = await withHarnessSession(
     runtime,
     {
-      sessionKey: sessionKeyFor(context, folder),
+      sessionKey: runtime.runtimeFamilyKey,
       modelOverride: selectClaudeBridgeModel(request),
       createNew,
       runtimeWorkDir: runtime.workDir,

@@ -7,6 +7,7 @@ import {
 } from "ai";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
+import { unlessAborted } from "../../base/unless-aborted.ts";
 import { partialMessageCapture } from "./capture.ts";
 import {
   LocalAgentUserStopError,
@@ -70,7 +71,8 @@ export function streamAnswer(turn: PreparedTurn, abortSignal: AbortSignal, outco
       onMessages(messages);
       console.log(`[LocalAgentServer] onFinish captured ${messages.length} messages`);
     },
-    execute({ writer }) {
+    async execute({ writer }) {
+      await readBriefing(turn, abortSignal);
       const said = callModel(turn, abortSignal, outcome)
         .toUIMessageStream({ onError })
         .pipeThrough(addReasoningTiming());
@@ -92,6 +94,19 @@ export function streamAnswer(turn: PreparedTurn, abortSignal: AbortSignal, outco
     partialMessageCapture({ stream: copy, originalMessages, onMessages, streamId }),
   ]).then(() => turnEnded.abort());
   return { written, reported: written.then(() => Promise.all([todosSaved, bridge?.flush()])) };
+}
+
+/**
+ * The model is asked only when its instructions and skills are those of this message. That comes before
+ * anybody listens to OpenCode, which forgets its listeners when it reads new skills.
+ */
+async function readBriefing({ runtime, cwd }: PreparedTurn, abortSignal: AbortSignal) {
+  const { briefing } = runtime;
+  if (briefing === undefined) return;
+  await unlessAborted(abortSignal, briefing.finished).catch(() => {}); // the model call sees the stop
+  if (!briefing.hasNewSkills || runtime.mode !== "opencode" || runtime.preparingTurns > 0) return;
+  // Else the next message tries again.
+  briefing.hasNewSkills = !(await runtime.clientManager.reload(cwd).catch(() => false));
 }
 
 function createSubtaskBridge({ runtime, model, context, cwd }: PreparedTurn) {

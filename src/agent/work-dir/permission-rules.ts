@@ -30,9 +30,19 @@ export function buildOpencodePermissionRules(
     ...allowed.map(
       (pattern) => ({ permission: "external_directory", pattern, action: "allow" }) as const,
     ),
-    ...(denyQuestions ? [{ permission: "question", pattern: "*", action: "deny" } as const] : []),
+    ...(denyQuestions ? [questionRule("deny")] : []),
   ];
 }
+
+/** Whether OpenCode's agent may ask the user. Without a rule it may. */
+export const questionRule = (action: PermissionRule["action"]): PermissionRule => ({
+  permission: "question",
+  pattern: "*",
+  action,
+});
+
+export const deniesQuestions = (rules: readonly { permission: string; action: string }[]) =>
+  rules.findLast(({ permission }) => permission === "question")?.action === "deny";
 
 /** The same folders in the form of OpenCode's configuration. */
 export function opencodeConfigPermission() {

@@ -1,29 +1,34 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { captureLog, setUpTestHost, writeFiles } from "../runtimes/testing/test-host.ts";
-import { linkEnabledSkills, linkPiSkills, writeCustomSkills } from "./skills.ts";
+import { linkPiSkills, placeSkills } from "./skills.ts";
 
-it("links the enabled skills, and lets no custom one replace them or leave the folder", async () => {
+it("gives an agent its skills, changes them later, and lets no custom one leave the folder", async () => {
   const { temporary: workDir, resources } = setUpTestHost();
   const log = captureLog();
-  writeFiles(resources, { "skills/kelto-docs/SKILL.md": "shipped", "skills/off/SKILL.md": "" });
-  await linkEnabledSkills(workDir, ["kelto-docs", "own", "../skills"]);
-  await writeCustomSkills(workDir, [{ id: "own", content: "old" }]);
-  const ids = ["own", "kelto-docs", "kelto-docs/deeper", "../skills-x", "."];
-  await writeCustomSkills(
-    workDir,
-    ids.map((id) => ({ id, description: " ", content: " new\n" })),
-  );
+  writeFiles(resources, { "skills/kelto-docs/SKILL.md": "shipped", "skills/slack/SKILL.md": "" });
+  await placeSkills(workDir, {
+    enabledSkills: ["kelto-docs", "slack", "own", "../skills"],
+    customSkills: ["own", "gone"].map((id) => ({ id, content: "old" })),
+  });
   await linkPiSkills(workDir);
+  const skills = join(workDir, ".pi/skills");
+  expect(readdirSync(skills)).toEqual(["gone", "kelto-docs", "own", "slack"]);
 
-  const read = (id: string) => readFileSync(join(workDir, ".pi/skills", id, "SKILL.md"), "utf8");
+  mkdirSync(join(skills, "of-the-agent"));
+  const ids = ["own", "kelto-docs", "kelto-docs/deeper", "../skills-x", "."];
+  await placeSkills(workDir, {
+    enabledSkills: ["kelto-docs", ...ids],
+    customSkills: ids.map((id) => ({ id, description: " ", content: " new\n" })),
+  });
+  const read = (id: string) => readFileSync(join(skills, id, "SKILL.md"), "utf8");
   expect(readdirSync(join(workDir, ".opencode"))).toEqual(["skills"]);
-  expect(readdirSync(join(workDir, ".pi/skills"))).toEqual(["kelto-docs", "own"]);
+  expect(readdirSync(skills)).toEqual(["kelto-docs", "of-the-agent", "own"]);
   expect(readdirSync(join(resources, "skills/kelto-docs"))).toEqual(["SKILL.md"]);
   expect(read("kelto-docs")).toBe("shipped");
   expect(read("own")).toBe(
-    "---\nname: own\ndescription: >\n  Custom skill configured in Kelto\n---\n\nnew\n",
+    '---\nname: "own"\ndescription: >\n  Custom skill configured in Kelto\n---\n\nnew\n',
   );
   expect(log()).toContain("Required skill files missing");
 });

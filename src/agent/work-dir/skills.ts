@@ -18,14 +18,30 @@ const CUSTOM_SKILL_MARKER = ".halvex-custom-skill";
 export const skillsTargetOf = (workDir: string) => join(workDir, ".opencode", "skills");
 const piSkillsPathOf = (workDir: string) => join(workDir, ".pi", "skills");
 
-/** Without a list, all of them. A skill that cannot be linked is only logged. */
-export async function linkEnabledSkills(
+/** In place of those of an earlier call. What the agent itself has put there stays. */
+export async function placeSkills(
   workDir: string,
-  enabled?: readonly string[],
+  skills: {
+    /** Custom ones are among them. */
+    readonly enabledSkills: readonly string[];
+    readonly customSkills: readonly CustomSkill[];
+  },
 ): Promise<void> {
+  const skillsTarget = skillsTargetOf(workDir);
+  await mkdir(skillsTarget, { recursive: true });
+  for (const entry of await readdir(skillsTarget, { withFileTypes: true })) {
+    const path = join(skillsTarget, entry.name);
+    if (entry.isSymbolicLink() || existsSync(join(path, CUSTOM_SKILL_MARKER)))
+      await rm(path, { recursive: true, force: true });
+  }
+  await linkEnabledSkills(skillsTarget, skills.enabledSkills);
+  await writeCustomSkills(skillsTarget, skills.customSkills);
+}
+
+/** A skill that cannot be linked is only logged. */
+async function linkEnabledSkills(skillsTarget: string, enabled: readonly string[]): Promise<void> {
   const candidates = skillsSourceCandidates();
   const skillsSource = firstExisting(candidates);
-  const skillsTarget = skillsTargetOf(workDir);
   let linkedSkillCount = 0;
   if (skillsSource === undefined) {
     console.warn("[LocalAgentServer] Skills directory not found, skipping", {
@@ -33,23 +49,18 @@ export async function linkEnabledSkills(
       skillsTarget,
     });
   } else {
-    linkedSkillCount = await (
-      enabled
-        ? linkSelected(skillsSource, skillsTarget, enabled)
-        : linkAll(skillsSource, skillsTarget)
-    ).catch((error) => {
+    linkedSkillCount = await linkSelected(skillsSource, skillsTarget, enabled).catch((error) => {
       console.error("[LocalAgentServer] Failed to link skills:", error);
       return 0;
     });
   }
 
-  const requiresKeltoDocs = enabled?.includes(DOCS_SKILL) ?? true;
+  const requiresKeltoDocs = enabled.includes(DOCS_SKILL);
   const docs = docsSkillFiles(skillsTarget);
   console.log("[LocalAgentServer] Skills link diagnostics", {
-    workDir,
     skillsSource,
     skillsTarget,
-    enabledSkillCount: enabled?.length,
+    enabledSkillCount: enabled.length,
     linkedSkillCount,
     requiresKeltoDocs,
     ...docs,
@@ -67,23 +78,20 @@ export async function linkEnabledSkills(
   }
 }
 
-/** A shipped skill of the same name stays; an earlier custom one is replaced. */
-export async function writeCustomSkills(
-  workDir: string,
+/** A shipped skill of the same name stays. */
+async function writeCustomSkills(
+  skillsTarget: string,
   skills: readonly CustomSkill[],
 ): Promise<void> {
-  const skillsTarget = skillsTargetOf(workDir);
-  await mkdir(skillsTarget, { recursive: true });
   for (const skill of skills) {
     const folder = entryOf(skillsTarget, skill.id);
     if (folder === undefined) continue;
-    if (existsSync(folder) && !existsSync(join(folder, CUSTOM_SKILL_MARKER))) {
+    if (existsSync(folder)) {
       console.warn(
         `[LocalAgentServer] Skipping custom skill '${skill.id}' because a built-in skill already exists with that name`,
       );
       continue;
     }
-    await rm(folder, { recursive: true, force: true });
     await mkdir(folder);
     await writeFile(join(folder, CUSTOM_SKILL_MARKER), "custom");
     await writeFile(join(folder, "SKILL.md"), renderCustomSkill(skill));
@@ -111,18 +119,11 @@ function skillsSourceCandidates(): string[] {
   return [join(resources, "skills"), ...(isPackaged ? [] : [inCheckout])];
 }
 
-async function linkAll(source: string, target: string): Promise<number> {
-  await linkFolder(source, target);
-  console.log("[LocalAgentServer] Linked skills from", source);
-  return (await readdir(source)).length;
-}
-
 async function linkSelected(
   source: string,
   target: string,
   ids: readonly string[],
 ): Promise<number> {
-  await mkdir(target, { recursive: true });
   const shipped = await readdir(source);
   let linked = 0;
   // Only names of the source's own entries pass, so none of them leads out of either folder.
@@ -172,7 +173,14 @@ function entryOf(skillsTarget: string, id: string): string | undefined {
 function renderCustomSkill({ id, description, content }: CustomSkill): string {
   const summary = description?.trim() || "Custom skill configured in Kelto";
   const indented = summary.split(/\r\n?|\n/).map((line) => `  ${line}`);
-  return ["---", `name: ${id}`, "description: >", ...indented, "---", "", content.trim(), ""].join(
-    "\n",
-  );
+  return [
+    "---",
+    `name: "${id}"`,
+    "description: >",
+    ...indented,
+    "---",
+    "",
+    content.trim(),
+    "",
+  ].join("\n");
 }

@@ -78,6 +78,7 @@ function localAgentContextOf({ agent, cloud }: BackgroundRun) {
     flowId: agent.flowId ?? undefined,
     analyticalDatabaseId: localExecution["analyticalDatabaseId"] ?? undefined,
     additionalEnvVars: localExecution["envVars"] ?? undefined,
+    disableOpencodeQuestions: true, // nobody is there to answer
   };
 }
 

@@ -10,9 +10,12 @@ import { realPath } from "./real-path.ts";
 export const PROJECT_BRIDGE_CONFIG = ".pi/claude-bridge.json";
 export const CLAUDE_PROJECT_SETTINGS = [".claude/settings.json", ".claude/settings.local.json"];
 
-/** The first stands at the head of the PATH, the second is loaded by a shell. */
+/**
+ * The first stands at the head of the PATH, the second is loaded by a shell, and into the third the
+ * application writes later too, where a link would lead it out of the folder.
+ */
 export const workDirEntries = (workDir: string) =>
-  [".local-bin", ".halvex-env"].map((entry) => join(workDir, entry));
+  [".local-bin", ".halvex-env", ".opencode"].map((entry) => join(workDir, entry));
 
 /** Drafts are not among them: the agent writes a plugin, and the user installs it. */
 export function protectedPluginFolders(pluginWorkspace: string): string[] {

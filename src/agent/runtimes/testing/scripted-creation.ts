@@ -27,6 +27,7 @@ export function registryOver(script: (request: CreationRequest) => object | Prom
       harnessSessionsByKey: new Map(),
       harnessSessionChainsByKey: new Map(),
       byokFallbackPolicy: "standard",
+      gatewayConfig: { authToken: "", openaiBaseUrl: "", tier: "shared" },
       provider: { dispose: () => Promise.resolve() },
       ...fields,
     } as LocalAgentRuntime;
