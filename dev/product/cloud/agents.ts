@@ -54,12 +54,11 @@ export function openAgents(database: pg.Pool) {
       return rowCount === 1;
     },
 
-    /** The desktop does not wait for its report "running", which can therefore come after the turn's end. */
     async save({ agentId, status, failureReason, messages }: AgentChange): Promise<void> {
       await database.query(
         `update agents set updated_at = now(), status = coalesce($2, status),
            failure_reason = coalesce($3, failure_reason), metadata = metadata || $4
-         where id::text = $1 and ($2 is distinct from 'running' or status = 'pending')`,
+         where id::text = $1`,
         [agentId, status, failureReason, { messages }],
       );
     },

@@ -33,9 +33,9 @@ describe("eligibility", () => {
     { row: asked({}), worktree: "mine", reason: "worktree-mismatch" },
     { row: asked({}, "mine"), worktree: "mine", reason: undefined },
   ])("$row: $reason", ({ row, worktree, reason }) => {
-    expect(checkLocalExecutionEligibility(agent("a", row), worktree)).toEqual({
+    expect(checkLocalExecutionEligibility(agent("a", row), worktree)).toMatchObject({
       eligible: reason === undefined,
-      reason,
+      ...(reason && { reason }),
     });
   });
 });
@@ -85,10 +85,10 @@ describe("the dispatcher", () => {
     expect([started(), inFlight()]).toEqual(["aab", ["a", "b"]]);
   });
 
-  it("tries an agent again that found no cloud, after a while, and no other", async () => {
+  it("tries an agent again that could not be claimed, after a while, and no other", async () => {
     const { announce, end, started } = start();
     announce(agent("a"), agent("b"));
-    await end(0, "cloud-unreachable");
+    await end(0, "still-waiting");
     await end(1);
     expect(started()).toBe("ab");
     await vi.advanceTimersByTimeAsync(1_000);
@@ -97,13 +97,25 @@ describe("the dispatcher", () => {
     expect(started()).toBe("aba");
   });
 
+  it("takes over what another desktop has claimed and then left alone", async () => {
+    const { announce, started } = start();
+    const claimed = (id: string, ms: number) => agent(id, asked({ claimedAt: ago(ms) }));
+    announce(claimed("a", 60_000), claimed("b", 0));
+    await vi.advanceTimersByTimeAsync(29_999);
+    expect(started()).toBe("");
+    await vi.advanceTimersByTimeAsync(1);
+    expect(started()).toBe("a");
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(started()).toBe("ab");
+  });
+
   it("starts nothing while auto-sync is off, or after its end", async () => {
     const off = start(false);
     off.announce(agent("a"));
     expect(off.started()).toBe("");
 
     const { announce, end, started, dispose } = start();
-    announce(agent("a"), agent("b"), agent("c"));
+    announce(agent("a"), agent("b"), agent("c", asked({ claimedAt: ago(0) })));
     dispose();
     await end(0);
     announce(agent("d"));

@@ -1,7 +1,7 @@
 /**
  * Gives the pending agents their turn, two at a time and oldest first. An agent that has had it is on
  * cool-down until the cloud asks for another turn, so one that fails at once is not tried without end.
- * Only one that found no cloud has not had its turn, and is tried again after a while.
+ * Only one that could not be claimed has not had its turn, and is tried again after a while.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import type { PickUpOutcome } from "../cloud/product-api.ts";
@@ -40,9 +40,11 @@ export function createBackgroundAgentDispatcher(
   const processing = new Map<string, NodeJS.Timeout>();
   /** The turn that each agent has had. */
   const cooldowns = new Map<string, string | null>();
-  /** Those of them that found no cloud. */
-  const unanswered = new Set<string>();
+  /** Those of them that could not be claimed. */
+  const unclaimed = new Set<string>();
   const retries = new RetryTimer();
+  /** Until the next claim of another desktop lapses: it may have crashed, and no row changes then. */
+  let nextLapse: NodeJS.Timeout | undefined;
   let isDisposed = false;
 
   /** "dispatch", or the reason against it. */
@@ -71,7 +73,7 @@ export function createBackgroundAgentDispatcher(
       if (next !== undefined) dispatch(next);
     };
     const hung = `never settled after ${ceilingMs}ms — releasing its slot. The dispatch promise is leaked; something upstream of the agent stream is hung.`;
-    unanswered.delete(id);
+    unclaimed.delete(id);
     processing.set(id, setTimeout(settle, ceilingMs, "error", hung));
     log.info(
       `${TAG} Dispatching local agent ${id} (slot ${processing.size}/${SLOTS}, queued ${formatQueueAge(row.createdAt)})`,
@@ -79,7 +81,7 @@ export function createBackgroundAgentDispatcher(
     Promise.try(run, row).then(
       (outcome) => {
         settle("info", `finished after ${Date.now() - startedAt}ms`);
-        if (outcome === "cloud-unreachable") retryLater(id);
+        if (outcome === "still-waiting") retryLater(id);
         else retries.succeeded();
       },
       (error: unknown) =>
@@ -89,10 +91,10 @@ export function createBackgroundAgentDispatcher(
 
   function retryLater(id: string): void {
     if (isDisposed) return;
-    unanswered.add(id);
+    unclaimed.add(id);
     retries.schedule(() => {
-      for (const waiting of unanswered) cooldowns.delete(waiting);
-      unanswered.clear();
+      for (const waiting of unclaimed) cooldowns.delete(waiting);
+      unclaimed.clear();
       onRows(listPending());
     });
   }
@@ -109,6 +111,18 @@ export function createBackgroundAgentDispatcher(
       else passedOver.push(decision);
     }
     if (passedOver.length > 0) logPassedOver(passedOver, rows.length);
+    lookAgainAfterClaims(rows);
+  }
+
+  function lookAgainAfterClaims(rows: readonly AgentRow[]): void {
+    clearTimeout(nextLapse);
+    const claims = rows.flatMap((row) => {
+      const eligibility = checkLocalExecutionEligibility(row, devWorktree);
+      return "forMs" in eligibility ? [eligibility.forMs] : [];
+    });
+    if (claims.length > 0) {
+      nextLapse = setTimeout(() => onRows(listPending()), Math.min(...claims));
+    }
   }
 
   function logPassedOver(reasons: readonly string[], total: number): void {
@@ -128,6 +142,7 @@ export function createBackgroundAgentDispatcher(
       processing.clear();
       cooldowns.clear();
       retries.reset();
+      clearTimeout(nextLapse);
     },
   };
 }

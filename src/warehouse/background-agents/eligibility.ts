@@ -19,8 +19,13 @@ export type Eligibility =
         | "not-pending"
         | "no-local-execution-metadata"
         | "past-pickup-window"
-        | "claimed-by-another-client"
         | "worktree-mismatch";
+    }
+  | {
+      readonly eligible: false;
+      readonly reason: "claimed-by-another-client";
+      /** Until the claim lapses, unless it is renewed. */
+      readonly forMs: number;
     };
 
 const PICKUP_WINDOW_MS = 7 * 24 * 3_600_000;
@@ -39,9 +44,8 @@ export function checkLocalExecutionEligibility(row: AgentRow, devWorktree?: stri
     return { eligible: false, reason: "past-pickup-window" };
   }
   // The row does not say whose claim it is, so this desktop's own counts too.
-  if (now - (timeOf(claimedAt) ?? -Infinity) < CLAIM_HOLDS_MS) {
-    return { eligible: false, reason: "claimed-by-another-client" };
-  }
+  const forMs = (timeOf(claimedAt) ?? -Infinity) + CLAIM_HOLDS_MS - now;
+  if (forMs > 0) return { eligible: false, reason: "claimed-by-another-client", forMs };
   return (typeof meantFor === "string" ? meantFor : undefined) === devWorktree
     ? { eligible: true }
     : { eligible: false, reason: "worktree-mismatch" };

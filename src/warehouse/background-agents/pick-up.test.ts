@@ -5,12 +5,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import type { WarehouseApplication } from "../application.ts";
-import { session } from "../cloud/session.ts";
-import {
-  IDENTITY,
-  registerTestApplication,
-  signInToScriptedApi,
-} from "../testing/test-application.ts";
+import { registerTestApplication, signInToScriptedApi } from "../testing/test-application.ts";
 import { runPendingBackgroundAgent } from "./pick-up.ts";
 
 const localExecution = { analyticalDatabaseId: "db", envVars: { AGENT_TYPE: "automation" } };
@@ -23,9 +18,8 @@ let agentServer: WarehouseApplication["agentServer"];
 let stream: (response: ServerResponse) => void;
 let turns: unknown[];
 let reports: unknown[];
-let reported: PromiseWithResolvers<void>;
 beforeEach(async () => {
-  [turns, reports, reported] = [[], [], Promise.withResolvers()];
+  [turns, reports] = [[], []];
   stream = (response) => response.end("data: [DONE]\n\n");
   const { url } = await loopbackServer(async (request, response) => {
     const body = (await json(request)) as { id: string; payload: unknown };
@@ -34,17 +28,16 @@ beforeEach(async () => {
       return stream(response);
     }
     reports.push(body.payload);
-    reported.resolve();
     const exit = { _tag: "Success", value: true };
     response.end(JSON.stringify([{ _tag: "Exit", requestId: body.id, exit }]));
   });
   agentServer = async () => ({ baseUrl: url, authToken: "server-token" });
   log = registerTestApplication(createScriptedDesktop(), { agentServer: () => agentServer() });
-  api = signInToScriptedApi({
+  const answers = {
     "agent.getMessages": ok({ messages: [{ id: "m1", role: "user", createdAt: 1 }] }),
     "agent.claimLocalExecution": ok({ claimed: true, agentJwtToken: "agent-token" }),
-  });
-  session.identity = { ...IDENTITY, apiBaseUrl: url };
+  };
+  api = signInToScriptedApi(answers, { apiBaseUrl: url });
 });
 
 it("runs the agent as a turn with its own token, and only once at a time", async () => {
@@ -56,32 +49,58 @@ it("runs the agent as a turn with its own token, and only once at a time", async
       localAgentContext: {
         agentId: "a1",
         orgId: "org",
-        serverUrl: session.identity?.apiBaseUrl,
+        serverUrl: (await agentServer()).baseUrl,
         cliToken: "agent-token",
         analyticalDatabaseId: "db",
         additionalEnvVars: localExecution.envVars,
+        disableOpencodeQuestions: true,
       },
     },
   ]);
-  await expect.poll(() => reports).toEqual([{ agentId: "a1", status: "running" }]);
+  expect(reports).toEqual([{ agentId: "a1", status: "running" }]);
   expect(log()).not.toMatch(/agent-token|server-token/);
+});
+
+it("asks for a new answer when the cloud hands out the same message again, and only then", async () => {
+  const agent = { ...AGENT, id: "a2" };
+  const messages = [
+    { id: "m1", role: "user" },
+    { id: "broken off", role: "assistant" },
+  ];
+  await runPendingBackgroundAgent(agent);
+  api.answers["agent.getMessages"] = ok({ messages });
+  await runPendingBackgroundAgent(agent);
+  api.answers["agent.getMessages"] = ok({ messages: [...messages, { id: "m2", role: "user" }] });
+  await runPendingBackgroundAgent(agent);
+  expect(turns.map((turn) => (turn as { trigger?: string }).trigger)).toEqual([
+    undefined,
+    "regenerate-message",
+    undefined,
+  ]);
 });
 
 it("reports a turn that the server refuses", async () => {
   stream = (response) => response.writeHead(500).end("No model");
   await runPendingBackgroundAgent(AGENT);
   const failureReason = "Local agent server returned 500: No model";
-  expect(reports).toEqual([{ agentId: "a1", status: "failed", failureReason }]);
+  expect(reports).toEqual([
+    { agentId: "a1", status: "running" },
+    { agentId: "a1", status: "failed", failureReason },
+  ]);
 });
 
 it("keeps the claim alive, and gives up 15 minutes after the last sign of life", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
+  const streaming = Promise.withResolvers<void>();
   stream = (response) => {
     vi.advanceTimersByTime(899_000);
     response.write("data: {}\n\n");
+    streaming.resolve();
   };
   const run = runPendingBackgroundAgent(AGENT);
-  await reported.promise;
+  await streaming.promise;
+  // Both ends are in this process, so the chunk arrives within a few rounds.
+  for (let round = 0; round < 50; round += 1) await new Promise(setImmediate);
   vi.advanceTimersByTime(899_999);
   expect(log()).not.toContain("produced nothing");
   vi.advanceTimersByTime(1);
@@ -112,18 +131,19 @@ it.each([
       api.answers["agent.getMessages"] = () => new Promise(() => void vi.runAllTimersAsync());
     },
     logged: "Background agent a1 execution failed: Not finished within 30000 ms",
-    outcome: "cloud-unreachable",
+    outcome: "still-waiting",
   },
   {
     when: "another desktop was faster",
     arrange: () => (api.answers["agent.claimLocalExecution"] = ok({ claimed: false })),
     logged: "",
+    outcome: "still-waiting",
   },
   {
     when: "the user has gone to another organisation meanwhile",
     arrange: () => {
       const start = agentServer;
-      agentServer = () => start().finally(() => (session.identity = { ...IDENTITY, orgId: "new" }));
+      agentServer = () => start().finally(() => api.signIn({ orgId: "new" }));
     },
     logged: "",
   },

@@ -7,60 +7,66 @@ import {
   type PickUpOutcome,
   sendAgentHeartbeat,
 } from "../cloud/product-api.ts";
-import { type CloudIdentity, sameDesktopZeroIdentity, session } from "../cloud/session.ts";
+import { type CloudSession, currentSession } from "../cloud/session.ts";
 import type { AgentRow } from "./eligibility.ts";
 import { type BackgroundRun, runBackgroundAgentLocally } from "./run.ts";
 
 /** Never fails. */
 export async function runPendingBackgroundAgent(agent: AgentRow): Promise<PickUpOutcome> {
-  if (session.identity === undefined) return "over";
-  let claimed: BackgroundRun | undefined;
+  const session = currentSession();
+  if (session === undefined) return "over";
+  let claimed: BackgroundRun | PickUpOutcome = "still-waiting";
   try {
-    claimed = await claimAgent(agent, session.identity);
-    if (claimed) await runBackgroundAgentLocally(claimed);
+    claimed = await claimAgent(agent, session);
+    if (typeof claimed === "string") return claimed;
+    await runBackgroundAgentLocally(claimed);
     return "over";
   } catch (error) {
     console.error(
       `[desktop-zero] Background agent ${agent.id} execution failed: ${errorMessageWithCause(error)}`,
     );
-    return claimed ? "over" : "cloud-unreachable";
+    return typeof claimed === "string" ? claimed : "over";
   }
 }
 
 /** Fails only when the product API gives no answer. */
 async function claimAgent(
   agent: AgentRow,
-  identity: CloudIdentity,
-): Promise<BackgroundRun | undefined> {
+  session: CloudSession,
+): Promise<BackgroundRun | PickUpOutcome> {
   const { id } = agent;
-  const warn = (line: string): undefined => {
-    console.warn(`[desktop-zero] ${line}`);
+  const leave = (reason: string): PickUpOutcome => {
+    console.warn(`[desktop-zero] ${reason}`);
+    return "over";
   };
   // The server's start can take long enough for the user to leave this organisation.
-  const hasLeft = () => !sameDesktopZeroIdentity(identity, session.identity);
+  const hasLeft = () => session !== currentSession();
 
   const server = await application()
     .agentServer()
     .catch(() => undefined);
   if (server === undefined) {
-    return warn(`Local agent server not running, skipping background agent ${id}`);
+    return leave(`Local agent server not running, skipping background agent ${id}`);
   }
-  if (hasLeft()) return;
-  const messages = await getAgentMessages(id);
-  if (messages === undefined) return warn(`Failed to fetch messages for agent ${id}`);
-  if (hasLeft()) return;
-  const claim = await claimLocalExecution(id);
-  if (claim === undefined) return warn(`Failed to claim background agent ${id}`);
-  if (!claim.claimed) return;
+  if (hasLeft()) return "over";
+  const messages = await getAgentMessages(session, id);
+  if (messages === undefined) return leave(`Failed to fetch messages for agent ${id}`);
+  if (hasLeft()) return "over";
+  const claim = await claimLocalExecution(session, id);
+  if (claim === undefined) return leave(`Failed to claim background agent ${id}`);
+  if (!claim.claimed) return "still-waiting"; // another desktop was faster, but may crash
 
   console.info(
     `[desktop-zero] Executing background agent ${id} with ${messages.length} initial message(s)`,
   );
+  const { apiBaseUrl: serverUrl, orgId } = session.identity;
   return {
     agent,
     messages,
     server,
-    cloud: { serverUrl: identity.apiBaseUrl, cliToken: claim.agentJwtToken, orgId: identity.orgId },
-    heartbeat: sendAgentHeartbeat,
+    cloud: { serverUrl, cliToken: claim.agentJwtToken, orgId },
+    heartbeat: async (agentId) => {
+      if (!hasLeft()) await sendAgentHeartbeat(session, agentId);
+    },
   };
 }

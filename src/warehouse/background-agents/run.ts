@@ -40,12 +40,14 @@ const TAG = "[background-agent-executor]";
 
 /** Of the whole process: a run outlasts the listener that began it. */
 const activeRuns = new Set<string>();
+/** The last user message that each agent was run with. By it the agent server knows the turn. */
+const lastPosted = new Map<string, string | undefined>();
 
 /** Fails only for an agent that the cloud has not handed to a desktop. */
 export async function runBackgroundAgentLocally(run: BackgroundRun): Promise<void> {
   const { id } = run.agent;
   if (activeRuns.has(id)) return;
-  const turn = { messages: run.messages, localAgentContext: localAgentContextOf(run) };
+  const turn = turnOf(run);
   const beat = () =>
     void run.heartbeat(id).catch((error: unknown) => {
       console.warn(`${TAG} Heartbeat failed for agent ${id}: ${errorMessageWithCause(error)}`);
@@ -54,6 +56,8 @@ export async function runBackgroundAgentLocally(run: BackgroundRun): Promise<voi
   activeRuns.add(id);
   const heartbeats = setInterval(beat, HEARTBEAT_MS);
   try {
+    // Before the turn, whose own report of its end must be the last word.
+    await markBackgroundAgentRunning(run);
     await streamTurn(run, JSON.stringify(turn));
     console.info(`${TAG} Agent ${id} stream completed`);
   } catch (error) {
@@ -64,6 +68,16 @@ export async function runBackgroundAgentLocally(run: BackgroundRun): Promise<voi
     clearInterval(heartbeats);
     activeRuns.delete(id);
   }
+}
+
+/** The cloud hands an agent out again for a new answer, where the server would repeat the old one. */
+function turnOf(run: BackgroundRun) {
+  const { agent, messages } = run;
+  const localAgentContext = localAgentContextOf(run);
+  const asked = messages.findLast(({ role }) => role === "user")?.id;
+  const isRepeated = asked !== undefined && lastPosted.get(agent.id) === asked;
+  lastPosted.set(agent.id, asked);
+  return { messages, localAgentContext, ...(isRepeated && { trigger: "regenerate-message" }) };
 }
 
 function localAgentContextOf({ agent, cloud }: BackgroundRun) {
@@ -98,11 +112,7 @@ async function streamTurn(run: BackgroundRun, body: string): Promise<void> {
       const message = `Local agent server returned ${status}: ${await text(response).catch(() => "")}`;
       throw new LocalAgentStreamRequestError({ message, status });
     }
-    let marked: Promise<void> | undefined;
-    for await (const _chunk of response) {
-      marked ??= markBackgroundAgentRunning(run);
-      timer.refresh();
-    }
+    for await (const _chunk of response) timer.refresh();
   } catch (error) {
     // An abort looks like any broken connection.
     if (!silence.signal.aborted) throw error;

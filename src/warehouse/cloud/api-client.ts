@@ -2,21 +2,11 @@
 import { createTRPCUntypedClient, httpBatchLink } from "@trpc/client";
 import superjson from "superjson";
 import { application } from "../application.ts";
-import {
-  DesktopZeroAuthUnavailableError,
-  getFreshIdentityToken,
-  type ProductApiClient,
-  session,
-} from "./session.ts";
+import { type CloudSession, getFreshIdentityToken, type ProductApiClient } from "./session.ts";
 
-export function createDesktopApiClient(): ProductApiClient {
-  if (session.identity === undefined) {
-    throw new DesktopZeroAuthUnavailableError({
-      message: "No auth credentials available for the product API client",
-    });
-  }
+export function createDesktopApiClient(session: CloudSession): ProductApiClient {
   const headers = async () => ({
-    authorization: `Bearer ${await getFreshIdentityToken()}`,
+    authorization: `Bearer ${await getFreshIdentityToken(session)}`,
     "content-type": "application/json",
     ...desktopClientHeaders(application().desktop.app.version),
   });

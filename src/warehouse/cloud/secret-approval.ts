@@ -1,7 +1,7 @@
 /** Only an administrator of the organisation may decide which hosts get a plugin's secrets. */
 import { Schema } from "effect";
 import { authorizeSecretHostApproval } from "./product-api.ts";
-import { session } from "./session.ts";
+import { currentSession } from "./session.ts";
 
 export class DcpSecretApprovalAuthorizationError extends Schema.TaggedError<DcpSecretApprovalAuthorizationError>()(
   "DcpSecretApprovalAuthorizationError",
@@ -11,14 +11,14 @@ export class DcpSecretApprovalAuthorizationError extends Schema.TaggedError<DcpS
 /** Succeeds when the cloud confirms the signed-in user as such an administrator. */
 export async function authorizeDcpSecretHostApproval(): Promise<{ readonly actorId: string }> {
   const refusal = (message: string) => new DcpSecretApprovalAuthorizationError({ message });
-  const { identity, api } = session;
-  if (identity === undefined || api === undefined) {
+  const session = currentSession();
+  if (session?.api === undefined) {
     throw refusal("Authenticated desktop session required for secret approval");
   }
-  const { actorId } = await authorizeSecretHostApproval().catch(() => {
+  const { actorId } = await authorizeSecretHostApproval(session).catch(() => {
     throw refusal("Organization administrator authorization failed");
   });
-  if (actorId !== identity.userId) {
+  if (actorId !== session.identity.userId) {
     throw refusal("Secret approval identity did not match the desktop session");
   }
   return { actorId };

@@ -9,7 +9,7 @@ import { syncedQueries } from "../../shared/sync/synced-queries.ts";
 import { syncedSchema } from "../../shared/sync/synced-schema.ts";
 import type { QueryContext } from "../../shared/sync/tenant-query.ts";
 import { keepConnected } from "./keep-connected.ts";
-import { type CloudIdentity, getFreshIdentityToken } from "./session.ts";
+import { type CloudSession, getFreshIdentityToken } from "./session.ts";
 
 const QUERIES = {
   pendingRequests: () => syncedQueries.desktopQueryRequests.pendingForOrg({}),
@@ -28,9 +28,10 @@ export interface SyncConnection {
 
 /** `needsRestart` hears of what only a new client can mend. */
 export function openSyncConnection(
-  { userId, orgId, clerkToken, zeroCacheUrl, queryURL, mutateURL }: CloudIdentity,
+  session: CloudSession,
   needsRestart: (reason: string) => void,
 ): SyncConnection {
+  const { userId, orgId, clerkToken, zeroCacheUrl, queryURL, mutateURL } = session.identity;
   const context: QueryContext = { userId, orgId, permissions: [] };
   const zero = new Zero({
     schema: syncedSchema,
@@ -51,7 +52,7 @@ export function openSyncConnection(
       needsRestart(`update-needed: ${type}`);
     },
   });
-  const stopReconnecting = keepConnected(zero.connection, getFreshIdentityToken);
+  const stopReconnecting = keepConnected(zero.connection, () => getFreshIdentityToken(session));
 
   return {
     watch(name, onRows) {

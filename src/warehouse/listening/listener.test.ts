@@ -6,7 +6,7 @@ import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.t
 import { IDENTITY, registerTestApplication } from "../testing/test-application.ts";
 import { initDesktopZero, stopDesktopZero, updateDesktopZeroClerkToken } from "./listener.ts";
 import { authorizeDcpSecretHostApproval } from "../cloud/secret-approval.ts";
-import { session, setClerkTokenProvider } from "../cloud/session.ts";
+import { currentSession, setClerkTokenProvider } from "../cloud/session.ts";
 import { openSyncConnection } from "../cloud/sync-connection.ts";
 
 vi.mock("../cloud/sync-connection.ts", () => ({
@@ -23,20 +23,22 @@ beforeEach(() => {
     reportIdentity: (identity) => (reported = identity),
   });
   setClerkTokenProvider(async () => null);
-  vi.mocked(openSyncConnection).mockImplementation(({ orgId, clerkToken }, restart) => {
-    if (orgId === "broken") throw new Error("No such schema");
-    needsRestart = restart;
-    events.push(`open ${orgId} with ${clerkToken}`);
-    return {
-      watch: () => () => {},
-      connectWith: (token) => events.push(`connect with ${token}`),
-      close: async () => void events.push(`close ${orgId}`),
-    };
-  });
+  vi.mocked(openSyncConnection).mockImplementation(
+    ({ identity: { orgId, clerkToken } }, restart) => {
+      if (orgId === "broken") throw new Error("No such schema");
+      needsRestart = restart;
+      events.push(`open ${orgId} with ${clerkToken}`);
+      return {
+        watch: () => () => {},
+        connectWith: (token) => events.push(`connect with ${token}`),
+        close: async () => void events.push(`close ${orgId}`),
+      };
+    },
+  );
 });
 afterEach(async () => {
   stopDesktopZero();
-  await expect.poll(() => session.identity).toBeUndefined();
+  await expect.poll(currentSession).toBeUndefined();
 });
 
 it("takes its steps in order, goes on after one that fails, and keeps a client for a new token", async () => {

@@ -5,7 +5,13 @@
  */
 import { application } from "../application.ts";
 import { RetryTimer } from "../cloud/retry-timer.ts";
-import { type CloudIdentity, sameDesktopZeroIdentity, session } from "../cloud/session.ts";
+import {
+  type CloudIdentity,
+  currentSession,
+  enterSession,
+  leaveSession,
+  sameDesktopZeroIdentity,
+} from "../cloud/session.ts";
 import type { SyncConnection } from "../cloud/sync-connection.ts";
 
 let steps = Promise.resolve();
@@ -16,7 +22,7 @@ const recovery = new RetryTimer();
 /** For the identity that is listening already, only the token changes. */
 export function initDesktopZero(identity: CloudIdentity): void {
   runDesktopZeroLifecycleStep("init", async () => {
-    if (sync === undefined || !sameDesktopZeroIdentity(identity, session.identity)) {
+    if (sync === undefined || !sameDesktopZeroIdentity(identity, currentSession()?.identity)) {
       return createDesktopZeroSession(identity);
     }
     console.info(
@@ -27,7 +33,8 @@ export function initDesktopZero(identity: CloudIdentity): void {
 }
 
 export function updateDesktopZeroClerkToken(clerkToken: string): void {
-  if (session.identity === undefined) return;
+  const session = currentSession();
+  if (session === undefined) return;
   // The product API's client holds no token: it asks for one at each request.
   session.identity = { ...session.identity, clerkToken };
   sync?.connectWith(clerkToken);
@@ -47,21 +54,20 @@ function runDesktopZeroLifecycleStep(name: string, step: () => Promise<void>): v
 async function createDesktopZeroSession(identity: CloudIdentity): Promise<void> {
   await closeDesktopZeroSession();
   const { userId, orgId } = identity;
-  session.identity = identity;
+  const session = enterSession(identity);
   application().reportIdentity({ userId, orgId });
   application().logCanary("main-post-auth");
 
   console.info("[desktop-zero] Creating the product API client");
   const { createDesktopApiClient } = await import("../cloud/api-client.ts");
-  session.api = createDesktopApiClient();
+  session.api ??= createDesktopApiClient(session);
 
   console.info("[desktop-zero] Creating the sync client");
   const [{ openSyncConnection }, { subscribeDesktopZeroQueries }] = await Promise.all([
     import("../cloud/sync-connection.ts"),
     import("./subscriptions.ts"),
   ]);
-  // The session's identity, whose token may have been renewed while these loaded.
-  sync = openSyncConnection(session.identity, scheduleDesktopZeroRecovery);
+  sync = openSyncConnection(session, scheduleDesktopZeroRecovery);
   subscriptions = new DisposableStack();
   subscribeDesktopZeroQueries(sync, subscriptions);
   console.info(
@@ -71,7 +77,7 @@ async function createDesktopZeroSession(identity: CloudIdentity): Promise<void> 
   console.info(`[desktop-zero] Initialized for org ${orgId}`);
 }
 
-/** Work that has begun is not interrupted. */
+/** Work that has begun goes on, and waits with its result until the same identity is back. */
 async function closeDesktopZeroSession(): Promise<void> {
   recovery.reset();
   subscriptions?.dispose();
@@ -80,19 +86,18 @@ async function closeDesktopZeroSession(): Promise<void> {
   await closing?.close().catch((error: unknown) => {
     console.warn("[desktop-zero] Failed to close the sync client cleanly:", error);
   });
-  session.api = undefined;
-  session.identity = undefined;
+  leaveSession();
   application().reportIdentity(undefined);
   console.info("[desktop-zero] Stopped");
 }
 
 function scheduleDesktopZeroRecovery(reason: string): void {
-  const troubled = session.identity;
+  const troubled = currentSession();
   if (troubled === undefined) return;
   const recover = async () => {
-    const { identity } = session;
-    if (identity === undefined) return;
-    if (sameDesktopZeroIdentity(identity, troubled)) return createDesktopZeroSession(identity);
+    const session = currentSession();
+    if (session === undefined) return;
+    if (session === troubled) return createDesktopZeroSession(session.identity);
     console.info("[desktop-zero] Skipping scheduled recovery because auth changed");
   };
   const waitMs = recovery.schedule(() => runDesktopZeroLifecycleStep("recover", recover));

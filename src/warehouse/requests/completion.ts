@@ -1,6 +1,12 @@
-/** Tells the cloud how a request has ended. That it no longer wants to know is no error. */
+/**
+ * Tells the cloud how a request has ended, again and again while it cannot be reached: the work is done, and
+ * only the message is missing. That the cloud no longer wants to know is no error.
+ */
 import { Schema } from "effect";
-import { submitFailure, submitResult, type Verdict } from "../cloud/product-api.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { repeatStep } from "../../base/repeat-step.ts";
+import { isCloudAway, submitFailure, submitResult, type Verdict } from "../cloud/product-api.ts";
+import { type CloudSession, signedIn } from "../cloud/session.ts";
 import type { DesktopQueryResultMetadata } from "./records.ts";
 
 export class DesktopRequestCompletionError extends Schema.TaggedError<DesktopRequestCompletionError>()(
@@ -8,12 +14,45 @@ export class DesktopRequestCompletionError extends Schema.TaggedError<DesktopReq
   { message: Schema.String },
 ) {}
 
-export async function submitDesktopQueryResult(id: string, metadata: DesktopQueryResultMetadata) {
-  handleCompletionAnswer(id, "submitResult", await submitResult(id, metadata));
+const TRY_MS = 30_000;
+const LIMIT_MS = 600_000;
+
+export function submitDesktopQueryResult(
+  session: CloudSession,
+  id: string,
+  metadata: DesktopQueryResultMetadata,
+): Promise<void> {
+  return complete(session, id, "submitResult", () => submitResult(session, id, metadata));
 }
 
-export async function submitDesktopQueryFailure(id: string, message: string) {
-  handleCompletionAnswer(id, "submitFailure", await submitFailure(id, message));
+export function submitDesktopQueryFailure(
+  session: CloudSession,
+  id: string,
+  message: string,
+): Promise<void> {
+  return complete(session, id, "submitFailure", () => submitFailure(session, id, message));
+}
+
+/** Rejects at once when another identity signs in. While nobody is signed in it waits. */
+async function complete(
+  session: CloudSession,
+  id: string,
+  operation: string,
+  submit: () => Promise<Verdict>,
+): Promise<void> {
+  const answer = await repeatStep(submit, {
+    isPassing: isCloudAway,
+    tryMs: TRY_MS,
+    limitMs: LIMIT_MS,
+    signal: session.ended,
+    ready: signedIn,
+    onRepeat(error, pauseMs) {
+      console.warn(
+        `[desktop-zero] ${operation} for ${id} did not reach the cloud, again in ${pauseMs}ms: ${errorMessageWithCause(error)}`,
+      );
+    },
+  });
+  handleCompletionAnswer(id, operation, answer);
 }
 
 function handleCompletionAnswer(id: string, operation: string, answer: Verdict): void {

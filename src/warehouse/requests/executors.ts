@@ -4,6 +4,7 @@
  */
 import { errorMessage } from "../../base/error-cause.ts";
 import { application } from "../application.ts";
+import type { CloudSession } from "../cloud/session.ts";
 import type { RequestBookkeeping } from "./bookkeeping.ts";
 import { submitDesktopQueryResult } from "./completion.ts";
 import type { Work } from "./records.ts";
@@ -12,6 +13,8 @@ import type { Warehouse } from "./warehouses.ts";
 
 export interface ClaimedRequest {
   readonly id: string;
+  /** In which it was claimed. */
+  readonly session: CloudSession;
   readonly warehouse: Warehouse;
   readonly books: RequestBookkeeping;
 }
@@ -31,7 +34,10 @@ export function executeWork(request: ClaimedRequest, work: Work): Promise<void> 
   }
 }
 
-async function scanSchema({ id, warehouse }: ClaimedRequest, { uploadUrl }: Work<"schema_scan">) {
+async function scanSchema(
+  { id, session, warehouse }: ClaimedRequest,
+  { uploadUrl }: Work<"schema_scan">,
+) {
   const label = labelOf(warehouse, "schema scan");
   log(`Executing ${label} for ${id}`, warehouse.logged);
   const result = await warehouse.scan(await application().loadWarehouseHost(), id);
@@ -39,12 +45,12 @@ async function scanSchema({ id, warehouse }: ClaimedRequest, { uploadUrl }: Work
   log(`${capitalized(label)} complete for ${id}: ${tableCount} tables`);
   await uploadJsonToPresignedUrl(uploadUrl, label, JSON.stringify(result));
   log(`${capitalized(label)} result uploaded to S3 for ${id}`);
-  await submitDesktopQueryResult(id, { type: "schema_scan", tableCount });
+  await submitDesktopQueryResult(session, id, { type: "schema_scan", tableCount });
   log(`Result metadata submitted for ${id}`);
 }
 
 async function previewCatalog(
-  { id, warehouse }: ClaimedRequest,
+  { id, session, warehouse }: ClaimedRequest,
   { type, uploadUrl, connectionFingerprint }: Work<"catalog_preview">,
 ) {
   const label = labelOf(warehouse, "catalog preview");
@@ -52,12 +58,12 @@ async function previewCatalog(
   const result = await warehouse.scan(await application().loadWarehouseHost(), id);
   await uploadJsonToPresignedUrl(uploadUrl, label, JSON.stringify(result));
   const tableCount = result.tables.length;
-  await submitDesktopQueryResult(id, { type, tableCount, connectionFingerprint });
+  await submitDesktopQueryResult(session, id, { type, tableCount, connectionFingerprint });
   log(`${capitalized(label)} submitted for ${id}`);
 }
 
 async function executeQuery(request: ClaimedRequest, work: Work<"query_execution">) {
-  const { id, warehouse } = request;
+  const { id, session, warehouse } = request;
   log(`Executing ${warehouse.name} query for ${id}`, {
     ...warehouse.logged,
     sqlLength: work.sql.length,
@@ -70,7 +76,7 @@ async function executeQuery(request: ClaimedRequest, work: Work<"query_execution
     sizeBytes,
     checksum,
   });
-  await submitDesktopQueryResult(id, {
+  await submitDesktopQueryResult(session, id, {
     type: "query_execution",
     fields: fields.map(({ name, dataTypeID, nativeType = "" }) => ({
       name,
@@ -106,20 +112,25 @@ async function queryCancelably(
 }
 
 /** A connection that does not work is the test's result, not a failure of the request. */
-async function testConnection({ id, warehouse }: ClaimedRequest) {
+async function testConnection({ id, session, warehouse }: ClaimedRequest) {
   const label = labelOf(warehouse, "connection");
-  const submit = (success: boolean, message: string) =>
-    submitDesktopQueryResult(id, { type: "connection_test", success, message });
   log(`Testing ${label} for ${id}`, warehouse.logged);
-  try {
-    await warehouse.test(await application().loadWarehouseHost());
-    log(`${capitalized(label)} test succeeded for ${id}`);
-    await submit(true, "Connection test successful");
-    log(`Result submitted for ${id}`);
-  } catch (error) {
-    console.error(`[desktop-zero] ${capitalized(label)} test failed for ${id}:`, error);
-    await submit(false, errorMessage(error));
-  }
+  const failure = await application()
+    .loadWarehouseHost()
+    .then((host) => warehouse.test(host))
+    .then(
+      () => log(`${capitalized(label)} test succeeded for ${id}`),
+      (error: unknown) => {
+        console.error(`[desktop-zero] ${capitalized(label)} test failed for ${id}:`, error);
+        return errorMessage(error);
+      },
+    );
+  await submitDesktopQueryResult(session, id, {
+    type: "connection_test",
+    success: failure === undefined,
+    message: failure ?? "Connection test successful",
+  });
+  log(`Result submitted for ${id}`);
 }
 
 /** Snowflake, which a request means unless it says otherwise, goes without its name. */

@@ -3,6 +3,7 @@ import { text } from "node:stream/consumers";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
+import { leaveSession } from "../cloud/session.ts";
 import type { WarehouseOperations } from "../host/warehouse-host.ts";
 import { setAutoSyncEnabled } from "../preferences/auto-sync.ts";
 import { setLocalDesktopSourceEnabled } from "../preferences/local-sources.ts";
@@ -226,6 +227,64 @@ describe("what is taken", () => {
     expect(api.inputsOf("submitResult")).toMatchObject([{ requestId: "r1" }]);
     expect(log()).toContain("Invalid row of the sync query: requestType is not valid");
     expect(log()).not.toContain(SIGNATURE);
+  });
+});
+
+describe("the outcome", () => {
+  const down = () => Promise.reject(new Error("fetch failed"));
+
+  it.each([
+    { work: "done", answerOfWork: () => RESULT, told: "submitResult", untold: "submitFailure" },
+    {
+      work: "failed",
+      answerOfWork: () => Promise.reject(new Error("No such table")),
+      told: "submitFailure",
+      untold: "submitResult",
+    },
+  ])(
+    "of $work work reaches a cloud that was away, which knows it as running meanwhile",
+    async ({ answerOfWork, told, untold }) => {
+      vi.useFakeTimers();
+      answerOfHost = answerOfWork;
+      const path = `desktopQueryRequests.${told}`;
+      api.answers[path] = down;
+      announce(query());
+      await vi.advanceTimersByTimeAsync(60_000);
+      const heartbeats = api.inputsOf("heartbeat").length;
+      // The last try has arrived, and only its answer was lost.
+      api.answers[path] = refusal("REQUEST_NOT_COMPLETABLE");
+      await vi.advanceTimersByTimeAsync(600_000);
+      expect([heartbeats, api.inputsOf("heartbeat").length]).toEqual([7, 7]);
+      expect([api.inputsOf(told).length, api.inputsOf(untold).length]).toEqual([7, 0]);
+    },
+  );
+
+  it("waits while nobody is signed in", async () => {
+    vi.useFakeTimers();
+    answerOfHost = () => (leaveSession(), RESULT);
+    announce(query());
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(api.inputsOf("submitResult")).toEqual([]);
+    api.signIn({ clerkToken: "newer" });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(api.inputsOf("submitResult")).toHaveLength(1);
+  });
+
+  it("is never told in another's name", async () => {
+    vi.useFakeTimers();
+    const running = Promise.withResolvers();
+    answerOfHost = () => running.promise;
+    announce(query());
+    await vi.advanceTimersByTimeAsync(0);
+    leaveSession();
+    api.signIn({ userId: "grace" });
+    running.resolve(RESULT);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(api.callsOf("").filter(({ userId }) => userId !== "ada")).toEqual([]);
+    expect(api.inputsOf("submitFailure")).toEqual([
+      { requestId: "r1", errorMessage: "Another account has signed in to the desktop" },
+    ]);
+    expect(api.inputsOf("submitResult")).toEqual([]);
   });
 });
 

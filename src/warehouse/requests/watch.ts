@@ -5,7 +5,7 @@
 import { Either } from "effect";
 import { recordOrEmpty } from "../../base/untyped-values.ts";
 import { RetryTimer } from "../cloud/retry-timer.ts";
-import { session } from "../cloud/session.ts";
+import { currentSession } from "../cloud/session.ts";
 import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../preferences/auto-sync.ts";
 import {
   isLocalDesktopSourceEnabled,
@@ -72,15 +72,15 @@ export function createRequestWatcher(): RequestWatcher {
 
 function shouldSkipPendingRequest(row: DesktopQueryRequest): boolean {
   const { id: requestId, databaseConfigId, requestType, status } = row;
-  const { identity } = session;
-  if (identity === undefined || status !== "pending") return false;
+  const session = currentSession();
+  if (session === undefined || status !== "pending") return false;
   const skip = (reason: string) => {
     const request = { requestId, databaseConfigId, requestType };
     console.info(`[desktop-zero] Skipping pending request: ${reason}`, request);
     return true;
   };
   if (!isAutoSyncEnabled()) return skip("auto-sync disabled");
-  if (databaseConfigId && !isLocalDesktopSourceEnabled(identity.orgId, databaseConfigId)) {
+  if (databaseConfigId && !isLocalDesktopSourceEnabled(session.identity.orgId, databaseConfigId)) {
     return skip("local source disabled");
   }
   return false;

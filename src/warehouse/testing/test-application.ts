@@ -2,7 +2,12 @@
 import { inspect } from "node:util";
 import { onTestFinished, vi } from "vitest";
 import { registerCloudWork, type WarehouseApplication } from "../application.ts";
-import { type CloudIdentity, type ProductApiClient, session } from "../cloud/session.ts";
+import {
+  type CloudIdentity,
+  enterSession,
+  leaveSession,
+  type ProductApiClient,
+} from "../cloud/session.ts";
 
 export const IDENTITY: CloudIdentity = {
   userId: "ada",
@@ -42,20 +47,27 @@ export function registerTestApplication(
 }
 
 /** Signs in to a product API that says "ok", except where `answers` has a function for the procedure. */
-export function signInToScriptedApi(answers: Record<string, (input: any) => unknown> = {}) {
-  const calls: { readonly path: string; readonly input: unknown }[] = [];
-  const call = async (path: string, input: unknown) => {
-    calls.push({ path, input });
-    return answers[path] ? answers[path](input) : { _tag: "ok", value: {} };
+export function signInToScriptedApi(
+  answers: Record<string, (input: any) => unknown> = {},
+  identity: Partial<CloudIdentity> = {},
+) {
+  const calls: { readonly path: string; readonly input: unknown; readonly userId: string }[] = [];
+  const signIn = (changes: Partial<CloudIdentity> = {}) => {
+    const session = enterSession({ ...IDENTITY, ...changes });
+    const { userId } = session.identity;
+    const call = async (path: string, input: unknown) => {
+      calls.push({ path, input, userId });
+      return answers[path] ? answers[path](input) : { _tag: "ok", value: {} };
+    };
+    session.api ??= { query: call, mutation: call } as unknown as ProductApiClient;
   };
-  session.identity = IDENTITY;
-  session.api = { query: call, mutation: call } as unknown as ProductApiClient;
+  signIn(identity);
   onTestFinished(() => {
-    session.identity = undefined;
-    session.api = undefined;
+    enterSession({ ...IDENTITY, userId: "nobody" }); // ends what still waits for the one before
+    leaveSession();
   });
   /** Of the procedures whose name ends so. */
-  const inputsOf = (name: string) =>
-    calls.filter(({ path }) => path.endsWith(name)).map(({ input }) => input);
-  return { answers, inputsOf };
+  const callsOf = (name: string) => calls.filter(({ path }) => path.endsWith(name));
+  const inputsOf = (name: string) => callsOf(name).map(({ input }) => input);
+  return { answers, signIn, callsOf, inputsOf };
 }
