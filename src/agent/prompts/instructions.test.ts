@@ -10,7 +10,7 @@ const automationRunContext = { triggerType: null, ownerEmailNotification: "unkno
 const CASES: [AgentInstructionsInput, headings: string][] = [
   [{}, "Repository Access, Websites, Email Approval Requests"],
   [
-    { companyDescription: "", customInstructions: " \n", availableRepos: [], webSearchHosts: [] },
+    { companyDescription: "", customInstructions: " \n", webSearchHosts: [] },
     "Repository Access, Websites, Email Approval Requests",
   ],
   [
@@ -28,12 +28,11 @@ const CASES: [AgentInstructionsInput, headings: string][] = [
       defaultCurrency: "EUR",
       sqlDialect: "snowflake",
       restApiConnections: [{ connectionId: "c", name: "d", baseUrl: "e" }],
-      availableRepos: [{ name: "f/g" }],
       webSearchHosts: ["h"],
       presetSystemPrompt: "i",
       automationRunContext: { triggerType: "cron", ownerEmailNotification: "enabled" },
     },
-    "Organization Context, Organization Custom Instructions, Default currency, SQL Dialect, Workspace REST API Connections, Attached Repositories, Web Access, Agent Brief, Mission, Automation Run, Email Approval Requests",
+    "Organization Context, Organization Custom Instructions, Default currency, SQL Dialect, Workspace REST API Connections, Repository Access, Web Access, Agent Brief, Mission, Automation Run, Email Approval Requests",
   ],
 ];
 
@@ -56,14 +55,11 @@ describe("AGENTS.md", () => {
       companyDescription: words,
       customInstructions: words,
       presetSystemPrompt: "Use $kelto-email.",
-      availableRepos: [{ name: "a/b", pathPatterns: ["src", "sql"] }, { name: "c/d" }],
       webSearchHosts: ["b.example", "a.example"],
       automationRunContext,
     });
     expect(text.split(words)).toHaveLength(3);
     expect(text).toContain("### Mission\n\nUse $kelto-org-email.\n");
-    expect(text).toContain("- a/b (scan focus: src, sql)\n- c/d (entire repository)\n");
-    expect(text).not.toContain("clone c/d");
     expect(text).toContain("`b.example`, `a.example`.");
     expect(text).toContain("This is an unattended automation run.\n");
   });

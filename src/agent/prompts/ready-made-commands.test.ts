@@ -6,7 +6,7 @@ import { describe, expect, it } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { renderContextItem } from "../context/item-lines.ts";
 import { renderSlackHandoff } from "../context/slack-handoff.ts";
-import { repositoryCloneCommands } from "./repositories.ts";
+import { attachedRepositoriesSection } from "./repositories.ts";
 
 const NAMES = [
   "plain",
@@ -37,7 +37,9 @@ describe.each(["sh", "bash"])("in %s", (shell) => {
       argumentsOf(commandIn(text, start)).slice(start.split(" ").length - 1);
     const item = (type: string, metadata: object) => renderContextItem({ type, metadata });
 
-    expect(lastOf(repositoryCloneCommands(name), "kelto repo clone")).toEqual([name]);
+    const repositories = [{ name, folder: undefined, pathPatterns: [] }];
+    const attached = attachedRepositoriesSection(repositories, undefined);
+    expect(lastOf(attached, "kelto repo clone")).toEqual([name]);
     expect(lastOf(item("automation", { routeId: name }), "kelto automation show")).toEqual([
       name,
       "--format",

@@ -24,7 +24,6 @@ import {
   selectEnabledSkills,
 } from "../skills/skill-catalog.ts";
 import { type AgentInstructionsInput, buildDynamicAgentInstructions } from "./instructions.ts";
-import type { AvailableRepository } from "./repositories.ts";
 import { fetchRuntimeInputs } from "./runtime-config-calls.ts";
 
 export interface RuntimeConfigRequest {
@@ -33,7 +32,6 @@ export interface RuntimeConfigRequest {
   readonly orgId: string;
   readonly agentId: string;
   readonly sqlDialect?: SqlDialect | undefined;
-  readonly availableRepos?: readonly AvailableRepository[] | undefined;
   readonly turnId?: string | undefined;
   /** Fetched before; used only for the same turn. */
   readonly runtimeConfigInputs?:
@@ -91,7 +89,6 @@ export const resolveRuntimeConfig = Effect.fn("cliAgent.resolveRuntimeConfig")(f
 
   const instructionsInput: AgentInstructionsInput = {
     sqlDialect: request.sqlDialect,
-    availableRepos: request.availableRepos,
     customInstructions: organization.customInstructions,
     companyDescription: organization.companyDescription,
     defaultCurrency: organization.defaultCurrency,

@@ -7,16 +7,11 @@ import type {
 import type { SqlDialect } from "../../sql/dialect-keys.ts";
 import { buildSqlDialectPrompt } from "../../sql/dialect-profiles.ts";
 import { rewriteLegacySkillMentions } from "../skills/skill-mentions.ts";
-import {
-  attachedRepositoriesSection,
-  repositoryAccessSection,
-  type AvailableRepository,
-} from "./repositories.ts";
+import { repositoryAccessSection } from "./repositories.ts";
 import { fillText, readText } from "./text.ts";
 
 export interface SessionContext {
   readonly sqlDialect?: SqlDialect | undefined;
-  readonly availableRepos?: readonly AvailableRepository[] | undefined;
   readonly customInstructions?: string | undefined;
   readonly companyDescription?: string | undefined;
   readonly presetSystemPrompt?: string | undefined;
@@ -32,7 +27,7 @@ export interface SessionContext {
 /** The blocks that apply, in their order, each with its heading. */
 export function sessionContextBlocks(session: SessionContext): string[] {
   const { companyDescription, customInstructions, presetSystemPrompt, defaultCurrency } = session;
-  const { sqlDialect, availableRepos = [], restApiConnections = [] } = session;
+  const { sqlDialect, restApiConnections = [] } = session;
   const automation = session.automationRunContext;
   const inBackground = session.agentDispatchKind === "background";
   return [
@@ -43,9 +38,7 @@ export function sessionContextBlocks(session: SessionContext): string[] {
       block("default-currency", { code: defaultCurrency }),
     sqlDialect && block("sql-dialect", { sqlDialect, rules: buildSqlDialectPrompt(sqlDialect) }),
     restApiConnections.length > 0 && restApiBlock(restApiConnections),
-    availableRepos.length > 0
-      ? attachedRepositoriesSection(availableRepos)
-      : repositoryAccessSection(),
+    repositoryAccessSection(),
     webBlock(session.webSearchHosts),
     hasWords(presetSystemPrompt) &&
       block("agent-brief", { mission: rewriteLegacySkillMentions(presetSystemPrompt) }),

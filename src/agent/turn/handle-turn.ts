@@ -10,6 +10,7 @@ import { unlessAborted } from "../../base/unless-aborted.ts";
 import type { LocalAgentServerState } from "../runtimes/records.ts";
 import type { LocalAgentStreamRequest } from "./request.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
+import { attachedRepositories } from "../context/attached-repositories.ts";
 import { requestedSkillIds } from "../context/collect-context.ts";
 import { selectRuntimeMode } from "../runtimes/keys.ts";
 import { saveEndOfTurn, type TurnStatus } from "../cloud/cloud-saves.ts";
@@ -20,7 +21,6 @@ import {
   decodeStreamRequest,
   existingDirectory,
   REGENERATE,
-  repositoryFolderFromMessages,
   resolveStreamId,
 } from "./request.ts";
 import { runTurn } from "./run-turn.ts";
@@ -83,7 +83,8 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     parseAgentId(context.agentId);
     const number = ++turnCount;
     newestTurns.set(context.agentId, number);
-    const folder = await existingDirectory(repositoryFolderFromMessages(request.messages));
+    const repositories = attachedRepositories(request.messages);
+    const folder = await existingDirectory(repositories.find((each) => each.folder)?.folder);
     const runtime = await unlessAborted(quit.signal, () =>
       runtimes.runPromise(
         runtimes.ensureLocal(

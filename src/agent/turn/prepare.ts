@@ -7,6 +7,7 @@ import {
   downloadContextFiles,
   fileContextItems,
 } from "../context/attached-files.ts";
+import { attachedRepositories } from "../context/attached-repositories.ts";
 import { collectContextItems } from "../context/collect-context.ts";
 import { renderContextDataPart } from "../context/render-context.ts";
 import { buildLocalCsvDatasetsNotice } from "../datasets/csv-notice.ts";
@@ -15,6 +16,8 @@ import { hydrateTaggedDatasets } from "../datasets/hydrate.ts";
 import { buildPreloadedDatasetsBlock } from "../datasets/prompt-block.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
+import { attachedRepositoriesSection } from "../prompts/repositories.ts";
+import { ensureDatabaseFolder } from "../work-dir/database-file.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
 import {
   markSilentAnswers,
@@ -29,6 +32,7 @@ import type { PlacedTurn, PreparedTurn, TurnRuntimes } from "./turn.ts";
 export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Promise<PreparedTurn> {
   const { context, runtime } = turn;
   const { messages } = turn.request;
+  await ensureDatabaseFolder(turn.cwd).catch(() => {}); // a repository may be read-only
   const files = fileContextItems(messages);
   if (files.length > 0) {
     // Also when none arrives: the notes of earlier turns must go.
@@ -43,8 +47,10 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
     convertDataPart: (part) => renderContextDataPart(part),
   });
   const fallbackPrompt = fallbackPromptText(sanitized);
+  const repositories = attachedRepositories(messages);
   const blocks = [
     databaseInstructionLine(context),
+    repositories.length > 0 && attachedRepositoriesSection(repositories, turn.folder),
     await loadManagedDatasets(turn, runtimes),
     await loadLocalCsvDatasets(turn),
   ];

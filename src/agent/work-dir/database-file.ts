@@ -12,11 +12,16 @@ export const agentDatabasePath = (folder: string) => join(folder, ".kelto", "duc
 
 export async function ensureAgentDuckDbFile(workDir: string): Promise<void> {
   const file = agentDatabasePath(workDir);
-  await mkdir(dirname(file), { recursive: true });
+  await ensureDatabaseFolder(workDir);
   if (existsSync(file)) return;
   await promisify(execFile)(duckdbCommand(), [file, "-c", "SELECT 1"], {
     timeout: COMMAND_LIMIT_MS,
   });
+}
+
+/** The agent's tool makes the file, but not the folder. */
+export async function ensureDatabaseFolder(folder: string): Promise<void> {
+  await mkdir(dirname(agentDatabasePath(folder)), { recursive: true });
 }
 
 /** Names the command that ships with the application, where there is one. */
