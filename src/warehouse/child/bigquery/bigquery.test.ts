@@ -72,6 +72,14 @@ describe("BigQuery, in the warehouse process", () => {
     expect(log()).not.toContain("secret-token");
   });
 
+  it("ends a statement that only changes data as done, without rows", async () => {
+    const { request, resultOf, bigQuery } = await setUp();
+    const change = request(params("update sales.orders set paid = true"));
+    expect(await host.executeBigQueryQuery(change)).toMatchObject({ rowCount: 0 });
+    expect((await resultOf(change)).rows).toEqual([]);
+    expect(bigQuery.jobs.size).toBe(1);
+  });
+
   it("cancels a running job, also when the user has signed out meanwhile", async () => {
     const { request, bigQuery, signIn } = await setUp();
     const running = request(params("select sleep_ms(60000)"));
