@@ -28,8 +28,8 @@ export interface DatabricksTable {
 /** A text is a failure; "runs" goes on until it is cancelled. */
 export type DatabricksAnswer = DatabricksTable | string;
 
-interface Operation {
-  readonly answer: DatabricksAnswer;
+export interface DatabricksOperation {
+  answer: DatabricksAnswer;
   isCancelled?: boolean;
   isRead?: boolean;
 }
@@ -40,8 +40,8 @@ interface Request {
 }
 
 /** Gives the function that answers the body of one HTTP request. */
-export function thriftService(run: (sql: string) => DatabricksAnswer, onCancel: () => void) {
-  const operations = new Map<string, Operation>();
+export function thriftService(run: (sql: string) => DatabricksOperation, onCancel: () => void) {
+  const operations = new Map<string, DatabricksOperation>();
   const find = ({ operationHandle }: Request) =>
     operations.get(operationHandle.operationId.guid.toString("hex"))!;
   const tableOf = (request: Request) => find(request).answer as DatabricksTable;
@@ -54,7 +54,7 @@ export function thriftService(run: (sql: string) => DatabricksAnswer, onCancel: 
     CloseSession: () => ({}),
     ExecuteStatement: ({ statement }) => {
       const operationId = newHandle();
-      operations.set(operationId.guid.toString("hex"), { answer: run(statement) });
+      operations.set(operationId.guid.toString("hex"), run(statement));
       const operationType = T.TOperationType.EXECUTE_STATEMENT;
       return {
         operationHandle: new T.TOperationHandle({ operationId, operationType, hasResultSet: true }),

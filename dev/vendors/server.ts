@@ -33,6 +33,8 @@ export interface Vendors {
   readonly env: Readonly<Record<string, string>>;
   /** Lets the calling process come here too, until `close`. */
   readonly leadThisProcess: () => void;
+  /** The next request whose path holds this text is answered so. Without an answer its connection breaks. */
+  readonly disturb: (path: string, answer?: (response: ServerResponse) => void) => void;
   readonly close: () => Promise<void>;
 }
 
@@ -40,7 +42,10 @@ export interface Vendors {
 export async function startVendors(...routes: readonly Route[]): Promise<Vendors> {
   const folder = await mkdtemp(join(tmpdir(), "kelto-vendors-"));
   const { authority, ...identity } = await makeCertificates(folder);
+  const disturbances: { path: string; answer: (response: ServerResponse) => void }[] = [];
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    const next = disturbances.findIndex(({ path }) => request.url?.includes(path));
+    if (next >= 0) return disturbances.splice(next, 1)[0]!.answer(response);
     for (const route of routes) if (await route(request, response)) return;
     response.writeHead(404).end();
   };
@@ -73,6 +78,8 @@ export async function startVendors(...routes: readonly Route[]): Promise<Vendors
       setDefaultCACertificates([...getCACertificates(), authority]);
       leadBack = leadToLoopback(DOMAINS, port);
     },
+    disturb: (path, disturbance = (response) => response.destroy()) =>
+      void disturbances.push({ path, answer: disturbance }),
     close: async () => {
       leadBack();
       server.close().closeAllConnections();

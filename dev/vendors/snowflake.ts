@@ -13,6 +13,13 @@ const PARAMETERS = Object.entries({
   BINARY_OUTPUT_FORMAT: "HEX",
 }).map(([name, value]) => ({ name, value }));
 
+const SESSION_TOKENS = {
+  token: "secret-session",
+  masterToken: "secret-master",
+  validityInSeconds: 3_600,
+  masterValidityInSeconds: 14_400,
+};
+
 export interface SnowflakeTable {
   /** By name, each with the type as Snowflake sends it, such as "fixed". */
   readonly columns: Readonly<Record<string, string>>;
@@ -37,7 +44,9 @@ export function snowflakeStandIn() {
   const queries = new Map<string, SnowflakeAnswer>();
   /** To whom each token was given. */
   const owners = new Map<string, string>();
-  let hasSession = false;
+  let session: "none" | "open" | "expired" = "none";
+
+  const running = () => [...queries].filter(([, answer]) => answer === "runs");
 
   const standIn = {
     /** Who sits at the browser. */
@@ -48,7 +57,15 @@ export function snowflakeStandIn() {
     statements: [] as string[],
     /** So many were opened. */
     sessions: 0,
-    endSessions: () => void (hasSession = false),
+    endSessions: () => void (session = "none"),
+    /** As after an hour. The client can renew it. */
+    expireSession: () => void (session = "expired"),
+    get running() {
+      return running().length;
+    },
+    /** With this result. */
+    finishRunning: (answer: SnowflakeAnswer) =>
+      running().forEach(([queryId]) => queries.set(queryId, answer)),
     /** Refresh tokens go on working. */
     expireAccessTokens: () =>
       [...owners.keys()]
@@ -68,6 +85,13 @@ export function snowflakeStandIn() {
   function answer(path: string, body: string): unknown {
     if (path === "/oauth/token-request") return giveTokens(new URLSearchParams(body));
     if (path === "/session/v1/login-request") return openSession(JSON.parse(body));
+    if (session === "none") return refusal("390111", "Session no longer exists.");
+    if (path === "/session/token-request") {
+      session = "open";
+      return { success: true, data: { ...SESSION_TOKENS, sessionToken: SESSION_TOKENS.token } };
+    }
+    if (session === "expired")
+      return refusal("390112", "Your session has expired. Please login again.");
     if (path === "/queries/v1/query-request") return run(JSON.parse(body));
     const [, kind, queryId = ""] = /^\/(monitoring\/queries|queries)\/([^/]+)/.exec(path) ?? [];
     const known = queries.get(queryId);
@@ -90,23 +114,21 @@ export function snowflakeStandIn() {
 
   function openSession({ data }: { data: { TOKEN: string; LOGIN_NAME?: string } }) {
     const owner = owners.get(data.TOKEN);
-    if (owner === undefined)
-      return { success: false, code: "390318", message: "OAuth access token expired." };
+    if (owner === undefined) return refusal("390318", "OAuth access token expired.");
     if ((data.LOGIN_NAME ?? owner) !== owner) {
       const message =
         "The user you were trying to authenticate as differs from the user tied to the access token.";
-      return { success: false, code: "390309", message };
+      return refusal("390309", message);
     }
-    hasSession = true;
-    const tokens = {
-      token: "secret-session",
-      masterToken: "secret-master",
-      validityInSeconds: 3_600,
-      masterValidityInSeconds: 14_400,
-    };
+    session = "open";
     return {
       success: true,
-      data: { ...tokens, sessionId: ++standIn.sessions, sessionInfo: {}, parameters: PARAMETERS },
+      data: {
+        ...SESSION_TOKENS,
+        sessionId: ++standIn.sessions,
+        sessionInfo: {},
+        parameters: PARAMETERS,
+      },
     };
   }
 
@@ -119,8 +141,6 @@ export function snowflakeStandIn() {
     asyncExec?: boolean;
     bindings?: Record<string, { value: string }>;
   }) {
-    if (!hasSession)
-      return { success: false, code: "390111", message: "Session no longer exists." };
     standIn.statements.push(sqlText);
     const queryId = randomUUID();
     if (sqlText.includes("CURRENT_USER()"))
@@ -144,6 +164,8 @@ export function snowflakeStandIn() {
 
   return standIn;
 }
+
+const refusal = (code: string, message: string) => ({ success: false, code, message });
 
 function resultOf(queryId: string, answer: SnowflakeAnswer) {
   if (typeof answer === "string")

@@ -3,25 +3,49 @@ import { ConnectionCache } from "./connection-cache.ts";
 
 const MINUTE_MS = 60_000;
 
-it("opens once for all who wait, forgets a failure, and closes what was idle for four hours", async () => {
+it("opens once for all who wait, and closes a connection that nobody has used for four hours", async () => {
   vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, "log").mockReturnValue();
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
   const closed: string[] = [];
-  const cache = new ConnectionCache<string>((connection) => void closed.push(connection));
-  await expect(cache.open("a", () => Promise.reject(new Error("refused")))).rejects.toThrow(
+  const worn = new Set<string>();
+  const cache = new ConnectionCache<{ readonly name: string }>({
+    logTag: "[test]",
+    close: ({ name }) => void closed.push(name),
+    isUsable: async ({ name }, restedMs) => restedMs < MINUTE_MS || !worn.has(name),
+  });
+  const acquire = (key: string, name: string) => cache.acquire(key, async () => ({ name }));
+
+  await expect(cache.acquire("a", () => Promise.reject(new Error("refused")))).rejects.toThrow(
     "refused",
   );
-  const open = (key: string, connection: string) => cache.open(key, async () => connection);
-  expect(await Promise.all([open("a", "first"), open("a", "second"), open("b", "used")])).toEqual([
-    "first",
-    "first",
-    "used",
+  const [first, same, other] = await Promise.all([
+    acquire("a", "first"),
+    acquire("a", "second"),
+    acquire("b", "busy"),
   ]);
+  expect([same, other.name]).toEqual([first, "busy"]);
 
-  vi.advanceTimersByTime(240 * MINUTE_MS);
-  expect([closed, cache.get("b")]).toEqual([[], "used"]);
+  // One that is given up stays open for those who still use it.
+  cache.drop("a");
+  const next = await acquire("a", "next");
+  cache.release(first);
+  expect([next.name, closed]).toEqual(["next", []]);
+  cache.release(same);
+  expect(closed).toEqual(["first"]);
+
+  worn.add("next");
+  cache.release(next);
+  expect((await acquire("a", "unneeded")).name).toBe("next");
+  cache.release(next);
   vi.advanceTimersByTime(MINUTE_MS);
-  expect([closed, cache.get("a")]).toEqual([["first"], undefined]);
-  vi.advanceTimersByTime(240 * MINUTE_MS);
-  expect([closed, vi.getTimerCount()]).toEqual([["first", "used"], 0]);
+  const fresh = await acquire("a", "fresh");
+  expect([fresh.name, closed]).toEqual(["fresh", ["first", "next"]]);
+
+  cache.release(fresh);
+  vi.advanceTimersByTime(241 * MINUTE_MS);
+  expect(closed).toEqual(["first", "next", "fresh"]);
+  cache.release(other);
+  vi.advanceTimersByTime(241 * MINUTE_MS);
+  expect([closed.at(-1), vi.getTimerCount()]).toEqual(["busy", 0]);
 });

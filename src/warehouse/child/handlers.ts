@@ -28,7 +28,7 @@ import {
 import { exportAndUploadResult } from "./result-upload.ts";
 import { discoverSnowflakeAccountMetadata } from "./snowflake/account-metadata.ts";
 import { scanSnowflakeSchema } from "./snowflake/schema-scan.ts";
-import { cancelSnowflakeOAuthQuery, executeSnowflakeStatement } from "./snowflake/statements.ts";
+import { executeSnowflakeStatement } from "./snowflake/statements.ts";
 import { storableBigQueryResult, storableSnowflakeResult } from "./storable-result.ts";
 
 export const layerWarehouseChildHandlers = WarehouseRpcGroup.toLayer(
@@ -56,11 +56,8 @@ export const layerWarehouseChildHandlers = WarehouseRpcGroup.toLayer(
 
       ExecuteSnowflakeQuery: (request) =>
         snowflake.execute(request, `account=${request.params.account}`, (started) =>
-          executeSnowflakeStatement(request.params, (queryId) =>
-            started({
-              label: `queryId=${queryId}`,
-              cancel: () => cancelSnowflakeOAuthQuery(request.params, queryId),
-            }),
+          executeSnowflakeStatement(request.params, ({ queryId, cancel }) =>
+            started({ label: `queryId=${queryId}`, cancel }),
           ),
         ),
       CancelSnowflakeQuery: snowflake.cancel,

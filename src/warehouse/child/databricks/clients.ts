@@ -7,20 +7,19 @@ import { unsupportedHost } from "./api.ts";
 import { ensureDatabricksWarehouseRunning } from "./auto-start.ts";
 import { createTokenStore } from "./token-store.ts";
 
-const clients = new ConnectionCache<DBSQLClient>((client, key) => {
-  console.log(`[databricks-oauth] Evicting idle connection: ${key}`);
-  void closeQuietly(client);
+const clients = new ConnectionCache<DBSQLClient>({
+  logTag: "[databricks-oauth]",
+  close: (client) => void closeQuietly(client),
 });
 
-export async function getDatabricksClient(
-  params: DatabricksConnectionParams,
-): Promise<DBSQLClient> {
-  const key = poolKey(params);
-  return clients.get(key) ?? (await clients.open(key, () => connect(params)));
-}
+/** All statements of a warehouse share it. The caller releases it. */
+export const getDatabricksClient = (params: DatabricksConnectionParams): Promise<DBSQLClient> =>
+  clients.acquire(poolKey(params), () => connect(params));
 
-/** Its caller closes it. */
-export const dropDatabricksClient = (params: DatabricksConnectionParams) =>
+export const releaseDatabricksClient = (client: DBSQLClient): void => clients.release(client);
+
+/** Statements that still run on it go on. */
+export const dropDatabricksClient = (params: DatabricksConnectionParams): void =>
   clients.drop(poolKey(params));
 
 export async function closeQuietly(

@@ -51,7 +51,7 @@ async function setUp() {
       },
     },
   });
-  return { ...test, databricks, main };
+  return { ...test, vendors, databricks, main };
 }
 
 describe("Databricks, through its own library", () => {
@@ -129,21 +129,37 @@ describe("Databricks, through its own library", () => {
 
     databricks.warehouseState = "RUNNING";
     databricks.answers
-      .set("select flaky", "Connection reset")
       .set("select forbidden", "[INSUFFICIENT_PERMISSIONS] No SELECT")
       .set("current_user()", {
         columns: { current_user: "STRING", current_catalog: "STRING" },
         rows: [["ada", "main"]],
       });
-    expect(await test("select flaky")).toMatchObject({
-      _tag: "QueryFailed",
-      message: "Connection reset",
-    });
-    expect([databricks.statements, main.signIns]).toEqual([["select flaky", "select flaky"], 1]);
     expect(await test("select forbidden")).toMatchObject({
       message:
         "[INSUFFICIENT_PERMISSIONS] No SELECT\nDatabricks execution identity: ada (catalog=main, schema=unknown)",
     });
+  });
+
+  it("lets no failing statement harm the others, whatever words it fails with", async () => {
+    const { databricks, main, vendors, request, resultOf } = await setUp();
+    const running = request(params("select long"));
+    const done = host.executeDatabricksQuery(running);
+    await expect.poll(() => databricks.statements).toHaveLength(1);
+    const message =
+      "[TABLE_OR_VIEW_NOT_FOUND] `connections`.`authentication_events` cannot be found";
+    databricks.answers.set("from connections", message);
+    const mistyped = await failureOf(
+      host.executeDatabricksQuery(request(params("from connections"))),
+    );
+    expect(mistyped).toMatchObject({ message });
+    expect([databricks.statements.length, main.signIns]).toEqual([2, 1]);
+
+    // A connection that breaks gets a second attempt, and leaves the others alone too.
+    vendors.disturb("/sql/1.0/warehouses/w1");
+    await host.executeDatabricksQuery(request(params("select one")));
+    databricks.finishRunning({ columns: { a: "STRING" }, rows: [["late"]] });
+    await done;
+    expect((await resultOf(running)).rows).toEqual([["late"]]);
   });
 
   it("cancels a query before it starts and while it runs", async () => {

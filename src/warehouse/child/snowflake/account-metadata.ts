@@ -1,11 +1,12 @@
 /** What a user can choose from when they connect a Snowflake account. What cannot be read is empty. */
+import type { Connection } from "snowflake-sdk";
 import { errorMessage } from "../../../base/error-cause.ts";
 import type {
   SnowflakeMetadata,
   SnowflakeRole,
 } from "../../../contract/desktop-contract/warehouse.ts";
 import { cellText } from "../driver.ts";
-import { getSnowflakeConnection } from "./connections.ts";
+import { getSnowflakeConnection, releaseSnowflakeConnection } from "./connections.ts";
 import type { SnowflakeRow } from "./sdk.ts";
 import { runSnowflakeStatement } from "./statements.ts";
 
@@ -21,6 +22,14 @@ export async function discoverSnowflakeAccountMetadata(
   account: string,
 ): Promise<typeof SnowflakeMetadata.Type> {
   const connection = await getSnowflakeConnection({ account });
+  try {
+    return await discover(connection);
+  } finally {
+    releaseSnowflakeConnection(connection);
+  }
+}
+
+async function discover(connection: Connection): Promise<typeof SnowflakeMetadata.Type> {
   const run = (sql: string, failureLine?: string) =>
     runSnowflakeStatement(connection, sql).catch((error: unknown): SnowflakeRow[] => {
       if (failureLine !== undefined) console.warn(failureLine, errorMessage(error));

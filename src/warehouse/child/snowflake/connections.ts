@@ -2,6 +2,7 @@
 import { mkdirSync } from "node:fs";
 import type { Connection } from "snowflake-sdk";
 import { errorMessage } from "../../../base/error-cause.ts";
+import { within } from "../../../base/time-limit.ts";
 import { snowflakeCredClear } from "../auth-bridge-client.ts";
 import { ConnectionCache } from "../connection-cache.ts";
 import { captureTokens, replayTokens } from "./credentials.ts";
@@ -16,6 +17,12 @@ import { connect, connectToSnowflake, destroyConnection } from "./sign-in.ts";
 
 const ACCOUNT_DOMAIN = ".snowflakecomputing.com";
 const OTHER_USER = "differs from the user tied to the access token";
+/**
+ * After a longer rest a connection is asked whether it still works: the SDK calls it up until a request has
+ * failed, and while the computer slept there was none.
+ */
+const MAX_REST_MS = 60_000;
+const ANSWER_LIMIT_MS = 10_000;
 /** No person signs in as quickly. */
 const CACHED_SIGN_IN_MS = 2_000;
 
@@ -26,9 +33,10 @@ export interface SnowflakeConnectionParams {
   readonly role?: string | undefined;
 }
 
-const connections = new ConnectionCache<Connection>((connection, key) => {
-  console.log(`[snowflake-oauth] Evicting idle connection: ${key}`);
-  destroyConnection(connection, "evicted");
+const connections = new ConnectionCache<Connection>({
+  logTag: "[snowflake-oauth]",
+  close: (connection) => destroyConnection(connection, "unused"),
+  isUsable,
 });
 
 export function snowflakeConnectionKey({
@@ -40,27 +48,25 @@ export function snowflakeConnectionKey({
   return [normalizeAccount(account), warehouse, database, role].join("|");
 }
 
+/** The caller releases it. */
 export async function getSnowflakeConnection(
   params: SnowflakeConnectionParams,
 ): Promise<Connection> {
   const key = snowflakeConnectionKey(params);
-  const cached = connections.get(key);
-  if (cached?.isUp()) {
-    console.log("[snowflake-oauth] Reusing cached connection");
-    return cached;
-  }
   if (connections.isOpening(key))
     console.log("[snowflake-oauth] Waiting for in-flight connection to complete");
-  return await connections.open(key, async () => {
-    if (cached !== undefined && (await reconnect(cached, key))) return cached;
+  return await connections.acquire(key, async () => {
     const connection = await signIn(params);
     console.log("[snowflake-oauth] Connection cached for future reuse");
     return connection;
   });
 }
 
+export const releaseSnowflakeConnection = (connection: Connection): void =>
+  connections.release(connection);
+
 /** Statements that still run on it go on. */
-export const dropSnowflakeConnection = (key: string): void => void connections.drop(key);
+export const dropSnowflakeConnection = (key: string): void => connections.drop(key);
 
 export async function createSnowflakeConnection(
   params: SnowflakeConnectionParams,
@@ -80,7 +86,11 @@ function normalizeAccount(account: string): string {
   return name.endsWith(ACCOUNT_DOMAIN) ? name.slice(0, -ACCOUNT_DOMAIN.length) : name;
 }
 
-async function reconnect(connection: Connection, key: string): Promise<boolean> {
+async function isUsable(connection: Connection, restedMs: number): Promise<boolean> {
+  if (connection.isUp() && (restedMs < MAX_REST_MS || (await answers(connection)))) {
+    console.log("[snowflake-oauth] Reusing cached connection");
+    return true;
+  }
   console.log(
     "[snowflake-oauth] Cached connection is down, attempting to reconnect with cached credentials",
   );
@@ -92,11 +102,13 @@ async function reconnect(connection: Connection, key: string): Promise<boolean> 
     console.log(
       `[snowflake-oauth] Reconnection failed, will create new connection: ${errorMessage(error)}`,
     );
-    connections.drop(key);
-    destroyConnection(connection, "stale");
     return false;
   }
 }
+
+/** Also renews a session that has expired. */
+const answers = (connection: Connection) =>
+  within(ANSWER_LIMIT_MS, connection.isValidAsync()).catch(() => false);
 
 async function signIn(params: SnowflakeConnectionParams): Promise<Connection> {
   const account = normalizeAccount(params.account);

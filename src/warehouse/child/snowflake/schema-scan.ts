@@ -8,11 +8,17 @@ import type {
   SnowflakeSchemaScanParams,
 } from "../../../contract/desktop-contract/warehouse.ts";
 import { cellText, scanInBatches, type ScannedColumn, schemaScanResult } from "../driver.ts";
-import { getSnowflakeConnection, snowflakeConnectionKey } from "./connections.ts";
+import {
+  getSnowflakeConnection,
+  releaseSnowflakeConnection,
+  snowflakeConnectionKey,
+} from "./connections.ts";
 import type { SnowflakeRow } from "./sdk.ts";
 import { runSnowflakeStatement } from "./statements.ts";
 
 const SCHEMAS_AT_ONCE = 10;
+/** A SHOW statement gives no more: for a longer list it fails, or ends there. */
+const MAX_SHOWN_ROWS = 10_000;
 
 export class InvalidSnowflakeIdentifierError extends Data.TaggedError(
   "InvalidSnowflakeIdentifierError",
@@ -23,8 +29,19 @@ export async function scanSnowflakeSchema(
 ): Promise<typeof SchemaScanResult.Type> {
   console.log("[snowflake-oauth] Starting schema scan", params);
   const connection = await getSnowflakeConnection(params);
-  const run = (sql: string) =>
-    runSnowflakeStatement(connection, sql, snowflakeConnectionKey(params));
+  try {
+    return await scan(params, (sql) =>
+      runSnowflakeStatement(connection, sql, snowflakeConnectionKey(params)),
+    );
+  } finally {
+    releaseSnowflakeConnection(connection);
+  }
+}
+
+async function scan(
+  params: typeof SnowflakeSchemaScanParams.Type,
+  run: (sql: string) => Promise<SnowflakeRow[]>,
+): Promise<typeof SchemaScanResult.Type> {
   const database = params.database && identifier("database", params.database);
 
   const listed = await run(database ? `SHOW SCHEMAS IN DATABASE ${database}` : "SHOW SCHEMAS");
@@ -42,10 +59,18 @@ export async function scanSnowflakeSchema(
 
   const scanSchema = async (name: string) => {
     const schema = identifier("schema", name);
+    const prefix = database ? `${database}.` : "";
     try {
-      return (
-        await run(`SHOW COLUMNS IN SCHEMA ${database ? `${database}.${schema}` : schema}`)
-      ).map(scannedColumn);
+      const shown = await run(`SHOW COLUMNS IN SCHEMA ${prefix}${schema}`).catch(
+        (error: unknown) => {
+          console.warn(`[snowflake-oauth] SHOW COLUMNS failed for ${name}:`, errorMessage(error));
+        },
+      );
+      const rows =
+        shown !== undefined && shown.length < MAX_SHOWN_ROWS
+          ? shown
+          : await run(columnsStatement(prefix, schema));
+      return rows.map(scannedColumn);
     } catch (error) {
       console.warn(`[snowflake-oauth] Failed to scan schema ${name}:`, errorMessage(error));
       return [];
@@ -59,6 +84,10 @@ export async function scanSnowflakeSchema(
   console.log(`[snowflake-oauth] Schema scan complete: ${result.tables.length} tables found`);
   return result;
 }
+
+/** With the names of SHOW COLUMNS for its columns and for the types. */
+const columnsStatement = (prefix: string, schema: string) =>
+  `SELECT table_schema AS schema_name, table_name, column_name, DECODE(data_type, 'NUMBER', 'FIXED', 'FLOAT', 'REAL', data_type) AS data_type FROM ${prefix}INFORMATION_SCHEMA.COLUMNS WHERE table_schema = '${schema}' ORDER BY table_name, ordinal_position`;
 
 /** The name goes into a statement without quotes. */
 function identifier(kind: "database" | "schema", name: string): string {
