@@ -83,7 +83,7 @@ async function fingerprint(input, context) {
 async function execute(input, context) {
   const { storedPath, displayName } = input;
   const [text, stat] = await Promise.all([
-    context.readFile(storedPath, "utf8"),
+    readText(storedPath, context),
     context.statFile(storedPath),
   ]);
   const { names, rows } = rowsToObjects(text, input);
@@ -103,7 +103,7 @@ function fingerprintFromStat(input, context, stat) {
       "path:" + input.storedPath,
       "size:" + stat.size,
       "mtime:" + stat.mtimeMs,
-      "parse:" + JSON.stringify({ columnNames, delimiter, hasHeaders }),
+      "parse:" + JSON.stringify({ columnNames, delimiter, hasHeaders, rules: 2 }),
     ],
     strength: "weak",
     observedAt: context.now.toISOString(),
@@ -111,13 +111,50 @@ function fingerprintFromStat(input, context, stat) {
   };
 }
 
-// No text fails here. A row of empty cells vanishes, and so does the one between CR and LF.
-function* parseRows(text, delimiter) {
-  const separator = delimiter ?? (text.slice(0, 4096).includes("\t") ? "\t" : ",");
+const WINDOWS_1252 =
+  "\u20AC\x81\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152\x8D\u017D\x8F" +
+  "\x90\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153\x9D\u017E\u0178";
+
+// As UTF-8 or UTF-16, or else as Windows-1252. Some damaged letters do not make UTF-8 another encoding.
+async function readText(path, context) {
+  const text = await context.readFile(path, "utf8");
+  if (text.startsWith("\uFEFF")) return text.slice(1);
+  if (!text.includes("\uFFFD")) return text;
+  const bytes = await context.readFile(path, "latin1");
+  if (bytes.startsWith("\xFF\xFE")) return (await context.readFile(path, "utf16le")).slice(1);
+  if (bytes.startsWith("\xFE\xFF")) {
+    const letter = (pair) => String.fromCharCode(pair.charCodeAt(0) * 256 + pair.charCodeAt(1));
+    return bytes.slice(2).replace(/[^][^]/g, letter);
+  }
+  const written = bytes.split("\xEF\xBF\xBD").length - 1; // they stand in the file itself
+  const damaged = text.replace(/[^\uFFFD]+/g, "").length - written;
+  const intact = text.replace(/[\0-\x7F\uFFFD]+/g, "").length;
+  if (damaged <= intact) return text;
+  return bytes.replace(/[\x80-\x9F]/g, (letter) => WINDOWS_1252[letter.charCodeAt(0) - 0x80]);
+}
+
+// It divides the first lines evenly, or else the first of them. Of several, the one with the most columns.
+function findSeparator(text, hasHeaders) {
+  const start = text.slice(0, 65536);
+  const found = [];
+  for (const separator of ["\t", ";", "|", ","]) {
+    const widths = parseRows(start, separator).take(20).map((row) => row.length).toArray();
+    if (start.length < text.length && widths.length > 1) widths.pop(); // it may be cut
+    const [columns = 1] = widths;
+    if (columns > 1) found.push({ separator, columns, isEven: new Set(widths).size === 1 });
+  }
+  found.sort((one, other) => other.isEven - one.isEven || other.columns - one.columns);
+  if (found.length > 0) return found[0].separator;
+  // Under one name, only a whole line loses nothing.
+  return hasHeaders ? "" : start.slice(0, 4096).includes("\t") ? "\t" : ",";
+}
+
+// No text fails here. A row of blank cells vanishes, and so does the one between CR and LF.
+function* parseRows(text, separator) {
   const cursor = { text, at: 0, separator: separator.length === 1 ? separator.charCodeAt(0) : -1 };
   while (cursor.at < text.length) {
     const row = readRow(cursor);
-    if (row.some(Boolean)) yield row;
+    if (row.some((cell) => cell.trim() !== "")) yield row;
   }
 }
 
@@ -154,25 +191,54 @@ function readRow(cursor) {
   return row;
 }
 
-function rowsToObjects(text, { hasHeaders, columnNames, delimiter }) {
-  const lines = parseRows(text, delimiter);
-  const width = () => parseRows(text, delimiter).reduce((most, cells) => Math.max(most, cells.length), 0);
-  const given = hasHeaders ? (lines.next().value ?? []) : (columnNames ?? Array(width()).fill(""));
-  const names = given.map((name, index) => name.trim() || "column_" + (index + 1));
+// Files that are made for Excel can name their separator in a line of its own.
+const SEPARATOR_LINE = /^"?sep=(.)"?\r?\n/i;
+
+function rowsToObjects(given, { hasHeaders, columnNames, delimiter }) {
+  const text = given.replace(SEPARATOR_LINE, "");
+  const separator = delimiter ?? SEPARATOR_LINE.exec(given)?.[1] ?? findSeparator(text, hasHeaders);
+  const lines = parseRows(text, separator);
+  const header = hasHeaders ? (lines.next().value ?? []) : columnNames;
+  const codes = []; // by column: it has numbers such as 01234, whose zero counts
+  let width = 0;
+  for (const cells of parseRows(text, separator).drop(hasHeaders ? 1 : 0)) {
+    width = Math.max(width, cells.length);
+    for (let at = 0; at < cells.length; at++) codes[at] ||= isCode(cells[at]);
+  }
+  const names = uniqueNames(header ?? Array(width).fill(""));
   // A copy of this has every column as its own member, also one that is called __proto__.
   const blank = Object.fromEntries(names.map((name) => [name, null]));
   const rows = [];
   for (const cells of lines) {
     const row = { ...blank };
-    for (let at = 0; at < names.length; at++) row[names[at]] = normalizeValue(cells[at] ?? "");
+    for (let at = 0; at < names.length; at++) row[names[at]] = normalizeValue(cells[at] ?? "", codes[at]);
     rows.push(row);
   }
-  return { names: rows.length > 0 ? [...new Set(names)] : [], rows };
+  return { names: rows.length > 0 ? names : [], rows };
 }
 
-function normalizeValue(cell) {
+// The database does not tell letter case apart.
+function uniqueNames(given) {
+  const names = given.map((name, index) => name.trim() || "column_" + (index + 1));
+  const taken = new Set(names.map((name) => name.toLowerCase()));
+  const numbers = new Map();
+  return names.map((name) => {
+    const key = name.toLowerCase();
+    let number = numbers.get(key) ?? 1;
+    if (number > 1) while (taken.has(key + "_" + number)) number++;
+    numbers.set(key, number + 1);
+    return number > 1 ? name + "_" + number : name;
+  });
+}
+
+function isCode(cell) {
+  return !(cell.charCodeAt(0) > 0x30) && /^\s*-?0\d+(?:\.\d+)?\s*$/.test(cell);
+}
+
+function normalizeValue(cell, isText) {
   const text = cell.trim();
   if (text === "") return null;
+  if (isText) return cell;
   if (text[0] > "9") return /^(?:true|false)$/i.test(text) ? text.length === 4 : cell;
   if (!/^-?\d+(?:\.\d+)?$/.test(text)) return cell;
   const number = Number(text);
@@ -190,8 +256,10 @@ function columnType(name, rows) {
   for (const { [name]: value } of rows) {
     if (value === null) continue;
     const next = valueToType(value);
-    if (next === "string" || (type !== "unknown" && next !== type)) return "string";
-    type = next;
+    if (next === "string") return next;
+    if (type === "unknown" || type === next) type = next;
+    else if (typeof value === "number" && /^(?:integer|number)$/.test(type)) type = "number";
+    else return "string";
   }
   return type;
 }

@@ -8,6 +8,7 @@ import { sampleManifest } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { builtInCsvFileManifest, builtInCsvFileSource } from "../plugins/csv-file-connector.ts";
 import { refusePrompt } from "../permissions/prompt-refusal.ts";
 import type { ExecuteDcpPluginPayload } from "../protocol.ts";
+import { csvCases } from "../testing/csv-cases.ts";
 import {
   moduleReturning,
   sourceSpec,
@@ -282,13 +283,13 @@ describe("the built-in CSV connector", () => {
     [
       "a\t__proto__\ta\t\n1\t2\t3",
       {},
-      "a:integer __proto__:integer column_4:unknown",
-      [[3, 2, null]],
+      "a:integer __proto__:integer a_2:integer column_4:unknown",
+      [[1, 2, 3, null]],
     ],
     [
       "1;1e3;x\n1.5",
       { hasHeaders: false, delimiter: ";", columnNames: ["n", " m "] },
-      "n:string m:string",
+      "n:number m:string",
       [
         [1, "1e3"],
         [1.5, null],
@@ -317,14 +318,20 @@ describe("the built-in CSV connector", () => {
       [["2024-02-29", "2026-02-03T10:00+02:00"]],
     ],
   ])("reads %j", async (text, options, columns, values) => {
+    expect(await read(text, options)).toEqual({ columns, rows: values });
+  });
+
+  it.each(csvCases)("reads $what", async ({ content, columns, rows }) => {
+    expect(await read(content)).toEqual({ columns, rows });
+  });
+
+  async function read(content: string | Buffer, options = {}) {
     const storedPath = join(temporaryFolder(), "a.csv");
-    writeFileSync(storedPath, text);
+    writeFileSync(storedPath, content);
     const { result, rows } = await run(
       writeCsvPlugin(temporaryFolder(), { storedPath, ...options }),
     );
-    expect(result.schema.fields.map(({ name, type }: any) => `${name}:${type}`).join(" ")).toBe(
-      columns,
-    );
-    expect(rows.map(Object.values)).toEqual(values);
-  });
+    const columns = result.schema.fields.map(({ name, type }: any) => `${name}:${type}`).join(" ");
+    return { columns, rows: rows.map(Object.values) };
+  }
 });
