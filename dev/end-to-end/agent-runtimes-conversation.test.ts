@@ -31,6 +31,9 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
   expect(await say('CALL skill {"name":"our-joins"}')).toContain("SKILL-TEXT");
   expect(await say('CALL read {"filePath":"/etc/passwd"}')).not.toContain("root:");
 
+  const picture = { type: "file", mediaType: "image/heic", data: Buffer.from("?") } as const;
+  expect(await say([{ ...picture, filename: "photo.heic" }])).toMatch(/^failed: .*photo\.heic/);
+
   const questions = [
     { question: "Which?", header: "Pick", options: [{ label: "Left", description: "l" }] },
   ];

@@ -1,5 +1,11 @@
 /** A chat straight with the runtime registry and the real OpenCode, without the agent server around them. */
-import { type ModelMessage, streamText, type TextStreamPart, type ToolSet } from "ai";
+import {
+  type ModelMessage,
+  streamText,
+  type TextStreamPart,
+  type ToolSet,
+  type UserContent,
+} from "ai";
 import { Effect, Layer, ManagedRuntime } from "effect";
 import { refuseUnfitFolder } from "../../src/agent/opencode/chosen-folder.ts";
 import * as Gateway from "../../src/agent/providers/gateway.ts";
@@ -73,7 +79,7 @@ export function runtimeChat(
     return text;
   }
 
-  return async function say(content: string, options: MessageOptions = {}): Promise<string> {
+  return async function say(content: UserContent, options: MessageOptions = {}): Promise<string> {
     messages.push({ role: "user", content });
     const runtime = await run(
       registry.ensureLocal({ ...context, ...options.context }, folder, "opencode"),

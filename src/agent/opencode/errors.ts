@@ -34,6 +34,12 @@ export class OpencodeFolderRefusedError extends Schema.TaggedError<OpencodeFolde
   fields,
 ) {}
 
+/** Its message is for the user. */
+export class OpencodeFileRefusedError extends Schema.TaggedError<OpencodeFileRefusedError>()(
+  "OpencodeFileRefusedError",
+  fields,
+) {}
+
 export class OpencodeSessionCreateError extends Schema.TaggedError<OpencodeSessionCreateError>()(
   "OpencodeSessionCreateError",
   fields,
