@@ -69,6 +69,9 @@ export async function gatewayOnlyEnv(workDir: string) {
   };
 }
 
+/** After a lost connection OpenCode waits this long for the first word; by itself it would take five minutes. */
+const FIRST_WORD_LIMIT_MS = 120_000;
+
 const gatewayModels = ({ authToken, openaiBaseUrl }: LlmGatewayConfig) => ({
   model: GATEWAY_MODEL,
   small_model: GATEWAY_SMALL_MODEL,
@@ -77,7 +80,11 @@ const gatewayModels = ({ authToken, openaiBaseUrl }: LlmGatewayConfig) => ({
     kelto: {
       name: "Kelto",
       npm: "@ai-sdk/openai-compatible",
-      options: { apiKey: authToken, baseURL: openaiBaseUrl },
+      options: {
+        apiKey: authToken,
+        baseURL: openaiBaseUrl,
+        headerTimeout: FIRST_WORD_LIMIT_MS,
+      },
       models: {
         kelto: { id: "kelto", name: "Kelto", tool_call: true },
         "kelto-fast": { id: "kelto-fast", name: "Kelto Fast", tool_call: true },
