@@ -343,14 +343,14 @@ beforeAll(async () => {
 });
 
 /** What the call would leave behind. It is rolled back either way. */
-async function tryOut({ mutator, args }: Call) {
+async function tryOut({ mutator, args }: Call, by = ctx) {
   const undo = new Error();
   let outcome:
     | { written: { table: string; row: Record<string, unknown> }[]; theirs: string; total: string }
     | undefined;
   const error = await db.provider
     .transaction(async (tx) => {
-      await mutator.fn({ tx, args, ctx });
+      await mutator.fn({ tx, args, ctx: by });
       const [counts] = await tx.dbTransaction.query(rowCounts, []);
       outcome = {
         ...(counts as any),
@@ -384,6 +384,19 @@ it("runs each of them in a client", async () => {
     expect([mutator.mutatorName, result]).toEqual([mutator.mutatorName, { type: "success" }]);
   }
 });
+
+it.each(CALLS.map((call) => [call.mutator.mutatorName, call] as const))(
+  "%s changes no organisation's rows for a caller who has none",
+  async (_name, call) => {
+    const [before] = await db.rows(rowCounts);
+    const nowhere = { ...ctx, orgId: null } as unknown as MutatorContext;
+    const { outcome } = await tryOut(call, nowhere);
+    expect(Number(outcome?.total ?? before.total)).toBeGreaterThanOrEqual(Number(before.total));
+    for (const { table, row } of outcome?.written ?? []) {
+      expect({ table, ...row }).toMatchObject({ table, organization_id: null });
+    }
+  },
+);
 
 describe("another organisation is out of reach", () => {
   it.each(CALLS.map((call) => [call.mutator.mutatorName, call] as const))(

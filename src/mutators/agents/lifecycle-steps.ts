@@ -1,7 +1,7 @@
 /** What goes with archiving, restoring and deleting a chat on the server, once its guard has passed. */
 import { Effect } from "effect";
 import { tryServerStep } from "../framework/effectful-bodies.ts";
-import { query } from "../framework/statements.ts";
+import { findById, query } from "../framework/statements.ts";
 
 export const readStatusColumn = Effect.fn("zero-mutators.agents.readStatusColumn")(function* (
   agentId: string,
@@ -46,6 +46,17 @@ const WITH_TREE = `
     select child.id from agents child join tree on child.parent_agent_id = tree.id
     where child.organization_id = $2
   )`;
+
+/** Whoever deletes a chat or one of its subagents locks them in the same order, before anything else. */
+export const lockTree = Effect.fn("zero-mutators.agents.lockTree")(function* (agentId: string) {
+  yield* tryServerStep(`Failed to lock agent ${agentId}`, (tx, { orgId }) =>
+    findById(
+      tx,
+      `${WITH_TREE} select 1 from agents where id in (select id from tree) order by id for update`,
+      [agentId, orgId],
+    ),
+  );
+});
 
 /** Deletes the subagents at every depth, and the recent items of them and of the chat. The chat itself stays. */
 export const deleteDescendantsAndRecents = Effect.fn(

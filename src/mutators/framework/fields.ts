@@ -16,6 +16,10 @@ export const timestamp = Schema.Number;
 
 /** Unchecked: arguments travel as JSON, so whatever arrives is a JSON value. */
 export const anyValue: Schema.Schema<ReadonlyJSONValue> = Schema.Any;
+/** Any value, but one has to be given. */
+export const givenValue = anyValue.pipe(
+  Schema.filter((value) => value !== undefined, { message: () => "is missing" }),
+);
 export const anyValues = Schema.Record({ key: text, value: anyValue });
 
 export function optionalOneOf<const Values extends readonly [string, ...string[]]>(

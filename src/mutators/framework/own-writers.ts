@@ -25,7 +25,7 @@ export function ownWriters(tx: ServerTx, orgId: string): ServerTx["mutate"] {
     const sameKey = primaryKey
       .map((key, index) => `"${columns[key]!.serverName ?? key}" = $${index + 2}`)
       .join(" and ");
-    const foreignRow = `select 1 from ${serverTable(name)} where organization_id <> $1 and ${sameKey}`;
+    const foreignRow = `select 1 from ${serverTable(name)} where (organization_id <> $1 or $1 is null) and ${sameKey}`;
     const unlessForeign =
       (write: Write): Write =>
       async (row) => {

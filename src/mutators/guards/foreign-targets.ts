@@ -46,7 +46,8 @@ export async function rejectForeignTargets(
     }
     const [foreign] = await query<{ id: string }>(
       tx,
-      `select id from ${serverTable(table)} where organization_id <> $1 and id = any($2) limit 1`,
+      `select id from ${serverTable(table)} where (organization_id <> $1 or $1 is null) and id = any($2)
+       limit 1`,
       [ctx.orgId, ids],
     );
     if (foreign) {

@@ -41,6 +41,7 @@ describe("refusals", async () => {
   const unsubscribe = (subscriptionId: string) =>
     autorefresh.deleteSubscription({ subscriptionId, targetKind: "flow", timestamp });
   const privateNode = (await storeNode(db, { kind: "local_query" }, { is_private: true })).nodeId;
+  const openNode = (await storeNode(db, { kind: "local_query" })).nodeId;
   const PRIVATE = "Private nodes cannot be mutated through this mutation";
 
   // The last column says whether the caller is told that it lacks the authority.
@@ -52,6 +53,27 @@ describe("refusals", async () => {
       COLLEAGUE,
       await report({ share_scope: "private" }),
       (reportId) => reports.refreshReport({ reportId, timestamp }),
+      true,
+    ],
+    [
+      "Report access denied",
+      COLLEAGUE,
+      await report(),
+      (reportId) => projects.setReportProject({ reportId, projectId, timestamp }),
+      true,
+    ],
+    [
+      "Report access denied",
+      COLLEAGUE,
+      await report({ share_scope: "private" }),
+      (itemId) =>
+        server.recents.touchRecentItem({
+          id: randomUUID(),
+          itemType: "report",
+          itemId,
+          title: "t",
+          timestamp,
+        }),
       true,
     ],
     [
@@ -87,6 +109,13 @@ describe("refusals", async () => {
       COLLEAGUE,
       projectId,
       archiveProject,
+      true,
+    ],
+    [
+      "Only the person who created this project, or a workspace admin, can reorder it.",
+      COLLEAGUE,
+      projectId,
+      (projectId) => projects.reorderProjects({ orderedProjects: [{ projectId, sortOrder: 1 }] }),
       true,
     ],
     [
@@ -313,6 +342,14 @@ describe("refusals", async () => {
       COLLEAGUE,
       await subscription({ report_id: await report() }),
       unsubscribe,
+      true,
+    ],
+    [
+      PRIVATE,
+      ME,
+      await db.insert("node_versions", { node_id: openNode, is_private: true }),
+      (versionId) =>
+        server.flows.executeNode({ nodeId: openNode, versionId, runId: randomUUID(), timestamp }),
       true,
     ],
     [

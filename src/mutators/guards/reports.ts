@@ -33,6 +33,9 @@ export interface GuardedReport extends ReportSharing {
   readonly currentVersionContent: unknown;
   readonly currentVersionChangeDescription: string | null;
   readonly currentVersionLockfile: unknown;
+  readonly currentVersionCreatedBy: string | null;
+  /** The one on which the current version was begun. */
+  readonly previousVersionId: string | null;
 }
 
 const SHARING_COLUMNS = `
@@ -63,7 +66,11 @@ export async function requireReportAccess(
     tx,
     `select r.id, r.title, r.current_version_id as "currentVersionId", ${SHARING_COLUMNS},
        v.version_number as "currentVersionNumber", v.content as "currentVersionContent",
-       v.change_description as "currentVersionChangeDescription", v.lockfile as "currentVersionLockfile"
+       v.change_description as "currentVersionChangeDescription", v.lockfile as "currentVersionLockfile",
+       v.created_by as "currentVersionCreatedBy",
+       (select p.id from report_versions p
+        where p.report_id = r.id and p.version_number = v.version_number - 1
+        limit 1) as "previousVersionId"
      from ${REPORT_WITH_GRANT}
      left join report_versions v
        on v.id = r.current_version_id and v.report_id = r.id and v.organization_id = $2

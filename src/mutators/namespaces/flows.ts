@@ -30,19 +30,22 @@ export const DeleteNodeCascadeArgs = Schema.Struct({
   timestamp,
 });
 
-/** Nodes and visualizations are only archived: older report versions still show them. */
+/**
+ * Nodes and visualizations are only archived: older report versions still show them. Of two people
+ * who delete the same rows, each takes them in the order of their ids, or both would wait for ever.
+ */
 export async function deleteNodeCascade({ tx, args }: Mutation<typeof DeleteNodeCascadeArgs.Type>) {
   const archived = { archived: true, updatedAt: args.timestamp };
-  for (const id of args.reportItemIds) {
+  for (const id of args.reportItemIds.toSorted()) {
     await tx.mutate.reportItems.delete({ id });
   }
-  for (const id of args.reportNodeItemIds) {
+  for (const id of args.reportNodeItemIds.toSorted()) {
     await tx.mutate.reportNodeItems.delete({ id });
   }
-  for (const id of args.visualizationIds) {
+  for (const id of args.visualizationIds.toSorted()) {
     await tx.mutate.dagVisualizations.update({ id, ...archived });
   }
-  for (const id of args.nodeIds) {
+  for (const id of args.nodeIds.toSorted()) {
     await tx.mutate.nodes.update({ id, ...archived });
   }
 }

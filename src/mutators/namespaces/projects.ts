@@ -133,10 +133,14 @@ export const projects = {
       orderedProjects: Schema.Array(Schema.Struct({ projectId: text, sortOrder: Schema.Number })),
     }),
     async ({ tx, args, ctx }) => {
-      for (const { projectId } of args.orderedProjects) {
+      // In one order for everybody, so that two who sort at once do not wait for each other.
+      const projects = args.orderedProjects.toSorted((a, b) =>
+        a.projectId < b.projectId ? -1 : 1,
+      );
+      for (const { projectId } of projects) {
         await requireProjectEditAuthority(tx, ctx, projectId, "reorder");
       }
-      for (const { projectId, sortOrder } of args.orderedProjects) {
+      for (const { projectId, sortOrder } of projects) {
         await tx.mutate.projects.update({ id: projectId, sortOrder });
       }
     },

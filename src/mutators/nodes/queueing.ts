@@ -18,6 +18,7 @@ import {
 import { creation, insertLatestVersion, insertNode, insertQueuedRun } from "./node-rows.ts";
 import { type NodeRunCacheMetadata, provisionalNodeCacheKey } from "./run-cache-keys.ts";
 import { applyNodeSqlEdit } from "./sql-edit.ts";
+import { nextVersionOrdinal } from "./version-ordinals.ts";
 
 const runFields = { nodeId: text, versionId: text, runId: text };
 
@@ -80,8 +81,9 @@ export async function queueNodeExecution(
   mutation: Mutation<ExecuteNodeArgs>,
   metadataByRunId?: ReadonlyMap<string, NodeRunCacheMetadata>,
 ): Promise<void> {
-  const { nodeId, runId, parameterValues, versionOrdinal = 0, upstreamRuns = [] } = mutation.args;
-  const { targetVersionId, targetSpec: spec, newSpec } = applyNodeSqlEdit(mutation.args);
+  const { tx, args, ctx } = mutation;
+  const { nodeId, runId, parameterValues, versionOrdinal = 0, upstreamRuns = [] } = args;
+  const { targetVersionId, targetSpec: spec, newSpec } = applyNodeSqlEdit(args);
   if (isAutomationScriptSource(spec)) {
     throw new ZeroMutatorExecutionError({ message: AUTOMATION_SCRIPT_ROWS_MESSAGE });
   }
@@ -89,7 +91,7 @@ export async function queueNodeExecution(
     await insertLatestVersion(mutation, {
       id: targetVersionId,
       nodeId,
-      versionOrdinal: versionOrdinal + 1,
+      versionOrdinal: await nextVersionOrdinal(tx, ctx, "node", nodeId, versionOrdinal),
       spec: newSpec,
     });
   }

@@ -6,6 +6,7 @@ import type { Mutation } from "../framework/define-mutator.ts";
 import { anyValue, optionalText, text, timestamp } from "../framework/fields.ts";
 import { contentHashOf } from "./content-hash.ts";
 import { creation } from "./node-rows.ts";
+import { nextVersionOrdinal } from "./version-ordinals.ts";
 
 export const VisualizationSettingsArgs = Schema.Struct({
   visualizationId: text,
@@ -36,10 +37,17 @@ export async function saveVisualizationVersion({ tx, args, ctx }: Mutation<Args>
       message: "versionId is required for new version creation",
     });
   }
+  const { visualizationId, versionOrdinal } = args;
   await tx.mutate.dagVisualizationVersions.insert({
     id: args.versionId,
-    visualizationId: args.visualizationId,
-    versionOrdinal: args.versionOrdinal + 1,
+    visualizationId,
+    versionOrdinal: await nextVersionOrdinal(
+      tx,
+      ctx,
+      "visualization",
+      visualizationId,
+      versionOrdinal,
+    ),
     state: "draft",
     ...content,
     ...creation(ctx, args.timestamp),

@@ -11,7 +11,7 @@ import {
   storeResult,
   timestamp,
 } from "../testing/fixtures.ts";
-import { server } from "../testing/test-database.ts";
+import { COLLEAGUE, ME, server } from "../testing/test-database.ts";
 import type { ReportContentArgs } from "./save-content.ts";
 
 const db = await databaseForFile();
@@ -33,11 +33,12 @@ const currentId = async (reportId: string) =>
   (await db.row("reports", reportId)).current_version_id;
 
 /** Saves on the current version, and gives the one that is current afterwards. */
-async function save(reportId: string, change: Partial<Args> = {}) {
+async function save(reportId: string, change: Partial<Args> = {}, ctx = ME) {
   await db.run(
     server.reports.updateReportContent(
       argsOf(reportId, { currentVersionId: await currentId(reportId), ...change }),
     ),
+    ctx,
   );
   return db.row("report_versions", await currentId(reportId));
 }
@@ -82,6 +83,32 @@ it("keeps autosaves in one draft until an explicit save ends it", async () => {
     [2, "Content updated", 2],
     [3, "Autosaved draft", 3],
   ]);
+});
+
+it("never writes over a colleague's draft, and takes two autosaves one right after the other", async () => {
+  const reportId = await db.insert("reports", { created_by: "me", org_access: "edit" });
+  const mine = await save(reportId, { content: "mine", autosave: true });
+  const onMine = { autosave: true, currentVersionId: mine.id };
+  await save(reportId, { ...onMine, content: "theirs" }, COLLEAGUE);
+  const theirs = await save(reportId, { ...onMine, content: "theirs, further" }, COLLEAGUE);
+  expect(theirs).toMatchObject({ version_number: 2, created_by: COLLEAGUE.userId });
+  expect([(await db.row("report_versions", mine.id)).content, theirs.content]).toEqual([
+    "mine",
+    "theirs, further",
+  ]);
+  await expect(save(reportId, { ...onMine, content: "mine, further" })).rejects.toThrow(
+    "changed before this save",
+  );
+});
+
+it("stores what was pasted without the characters that PostgreSQL refuses", async () => {
+  const pasted = [{ "na\0me": "a\0b\ud83d" }];
+  expect((await save(await newReport(), { content: pasted })).content).toEqual([
+    { name: "ab\ufffd", origin: "human" },
+  ]);
+  await expect(save(await newReport(), { content: undefined as any })).rejects.toThrow(
+    "content: is missing",
+  );
 });
 
 it("takes one of the saves that come at once, and tells the others", async () => {

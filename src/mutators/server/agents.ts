@@ -4,6 +4,7 @@ import { canEditAgent } from "../../shared/permissions.ts";
 import {
   clearArchivedRecentItem,
   deleteDescendantsAndRecents,
+  lockTree,
   markRecentItemArchived,
   readStatusColumn,
 } from "../agents/lifecycle-steps.ts";
@@ -79,6 +80,7 @@ export const agents = {
     DeleteAgentArgs,
     runMutatorBody("zero-mutators.agents.deleteAgent", ({ tx, args }) =>
       Effect.gen(function* () {
+        yield* lockTree(args.agentId);
         yield* requireLifecycleAuthority(args.agentId, "delete");
         yield* deleteDescendantsAndRecents(args.agentId);
         yield* tryMutatorStep("Failed to delete agent", () =>

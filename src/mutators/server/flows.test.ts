@@ -64,6 +64,7 @@ describe("executeNode", () => {
   it("runs a SQL edit as the next version", async () => {
     const currentSpec = { kind: "transform", engine: "duckdb", code: "select 1" };
     const node = await storeNode(db, currentSpec);
+    // The caller has not seen the node's first version yet.
     const edit = { ...node, currentSpec, sql: "", newVersionId: randomUUID(), versionOrdinal: 0 };
     expect(await execute(edit)).toMatchObject({
       version_id: edit.newVersionId,
@@ -74,13 +75,44 @@ describe("executeNode", () => {
       type: "local_query",
     });
     expect(await db.row("node_versions", edit.newVersionId)).toMatchObject({
-      version_ordinal: 1,
+      version_ordinal: 2,
       state: "draft",
       content_hash: sha256Hex(JSON.stringify(localQuery(""))),
     });
     await expect(execute(edit)).rejects.toMatchObject({
       cause: { message: `The id ${edit.newVersionId} is already in use` },
     });
+  });
+
+  it("gives versions numbers of their own when two people edit at once", async () => {
+    const currentSpec = localQuery("select 1");
+    const node = await storeNode(db, currentSpec);
+    const visualizationId = await db.insert("dag_visualizations");
+    const marks = { marks: [], vizSpec: {}, dataBindings: [], versionOrdinal: 1, timestamp };
+    const edits = Array.from({ length: 4 }, (_, index) => [
+      execute({
+        ...node,
+        currentSpec,
+        sql: `select ${index + 2}`,
+        newVersionId: randomUUID(),
+        versionOrdinal: 1,
+      }),
+      db.run(
+        flows.updateVisualizationSettings({ ...marks, visualizationId, versionId: randomUUID() }),
+      ),
+    ]);
+    await Promise.all(edits.flat());
+    const ordinalsOf = async (table: string, owner: string, id: string) =>
+      (
+        await db.rows(
+          `select version_ordinal::int as n from ${table} where ${owner} = $1 order by 1`,
+          id,
+        )
+      ).map(({ n }) => n);
+    expect(await ordinalsOf("node_versions", "node_id", node.nodeId)).toEqual([1, 2, 3, 4, 5]);
+    expect(
+      await ordinalsOf("dag_visualization_versions", "visualization_id", visualizationId),
+    ).toEqual([1, 2, 3, 4]);
   });
 
   it("leaves out the upstream runs of an automation's script", async () => {

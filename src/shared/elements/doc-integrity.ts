@@ -106,6 +106,8 @@ left join looker_dashboard_translation_targets target
 where version.element_doc_id = $1 and version.organization_id = $2
 limit 1`;
 
+/** Locks them in one order, so that two people who sort the same blocks do not wait for each other. */
 const ELEMENTS_STATEMENT = `
 select id from artifact_elements
-where doc_id = $1 and organization_id = $2 and id = any($3::text[])`;
+where doc_id = $1 and organization_id = $2 and id = any($3::text[])
+order by id for no key update`;

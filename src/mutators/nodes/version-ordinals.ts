@@ -1,0 +1,42 @@
+/** The number of the next version of a node or a visualization. */
+import type { MutatorContext, MutatorTx } from "../../shared/mutator-environment.ts";
+import { findById } from "../framework/statements.ts";
+
+const TABLES = {
+  node: { owner: "nodes", versions: "node_versions", ownerId: "node_id" },
+  visualization: {
+    owner: "dag_visualizations",
+    versions: "dag_visualization_versions",
+    ownerId: "visualization_id",
+  },
+};
+
+/**
+ * The server counts what it has stored, with the owner locked until the transaction ends: the
+ * caller may be a version behind. A client goes on from the version that it edited.
+ */
+export async function nextVersionOrdinal(
+  tx: MutatorTx,
+  { orgId }: MutatorContext,
+  kind: keyof typeof TABLES,
+  ownerId: string,
+  editedOrdinal: number,
+): Promise<number> {
+  if (tx.location === "client") {
+    return editedOrdinal + 1;
+  }
+  const table = TABLES[kind];
+  await findById(
+    tx,
+    `select 1 from ${table.owner} where id = $1 and organization_id = $2 for no key update`,
+    [ownerId, orgId],
+  );
+  // Only a statement that starts after the lock sees the version that its last holder wrote.
+  const stored = await findById<{ highest: number | null }>(
+    tx,
+    `select max(version_ordinal)::int as highest from ${table.versions}
+     where ${table.ownerId} = $1 and organization_id = $2`,
+    [ownerId, orgId],
+  );
+  return (stored?.highest ?? 0) + 1;
+}

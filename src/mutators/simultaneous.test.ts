@@ -1,0 +1,60 @@
+/** Two people who change the same rows in the same instant, each in an order of their own. */
+import { randomUUID } from "node:crypto";
+import { expect, it } from "vitest";
+import { databaseForFile, failuresOf, storeNode, timestamp } from "./testing/fixtures.ts";
+import { type Call, server } from "./testing/test-database.ts";
+
+const db = await databaseForFile();
+const times = <Item>(make: () => Promise<Item>) => Promise.all(Array.from({ length: 8 }, make));
+
+async function sortBlocks(): Promise<Call[]> {
+  const docId = randomUUID();
+  const artifact_id = await db.insert("artifacts");
+  await db.insert("artifact_versions", { artifact_id, element_doc_id: docId });
+  const ids = await times(() =>
+    db.insert("artifact_elements", { doc_id: docId, id: randomUUID() }),
+  );
+  const sort = (orderedIds: string[]) =>
+    server.artifactElements.reorderSiblings({ docId, parentElementId: null, orderedIds });
+  return [sort(ids), sort(ids.toReversed())];
+}
+
+async function sortProjects(): Promise<Call[]> {
+  const ids = await times(() => db.insert("projects", { created_by: "me" }));
+  const sort = (projectIds: string[]) =>
+    server.projects.reorderProjects({
+      orderedProjects: projectIds.map((projectId, sortOrder) => ({ projectId, sortOrder })),
+    });
+  return [sort(ids), sort(ids.toReversed())];
+}
+
+async function deleteNodes(): Promise<Call[]> {
+  const ids = (await times(() => storeNode(db, { kind: "local_query" }))).map(
+    ({ nodeId }) => nodeId,
+  );
+  const without = { visualizationIds: [], reportItemIds: [], reportNodeItemIds: [], timestamp };
+  const remove = (nodeIds: string[]) => server.flows.deleteNodeCascade({ nodeIds, ...without });
+  return [remove(ids), remove(ids.toReversed())];
+}
+
+/** The subagents' ids lie on both sides of their parent's, and both calls delete their recent items. */
+async function deleteChats(): Promise<Call[]> {
+  const columns = { user_id: "me", archived_at: new Date(timestamp) };
+  const parent = await db.insert("agents", columns);
+  const children = await times(() => db.insert("agents", { ...columns, parent_agent_id: parent }));
+  for (const item_id of [parent, ...children]) {
+    await db.insert("recent_items", { id: randomUUID(), type: "agent", item_id });
+  }
+  return [parent, ...children].map((agentId) => server.agents.deleteAgent({ agentId }));
+}
+
+it.each(Object.entries({ sortBlocks, sortProjects, deleteNodes, deleteChats }))(
+  "%s: two at once never wait for each other",
+  async (_name, prepare) => {
+    for (let round = 0; round < 8; round += 1) {
+      const failures = await failuresOf((await prepare()).map((call) => db.run(call)));
+      // Who comes second may well find a chat gone.
+      expect(failures.filter((message) => !/^Agent .* not found$/.test(message))).toEqual([]);
+    }
+  },
+);
