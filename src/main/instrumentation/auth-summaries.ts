@@ -31,7 +31,7 @@ export function summarizeUrlForLog(address: string): UrlSummary {
   return {
     protocol,
     hostname,
-    pathname,
+    pathname: protocol === "data:" ? "" : pathname, // a whole document
     searchKeys: sortedKeys(searchParams),
     hasTicket: searchParams.has("ticket"),
     hasPostAuthPath: postAuth !== undefined,

@@ -6,6 +6,7 @@ import type { AppWindow } from "../../platform/desktop.ts";
 import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
+import { buildInterceptedPage } from "./intercepted-page.ts";
 import { noteBegunSignIn } from "./begun-sign-in.ts";
 import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
 import {
@@ -117,6 +118,19 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
     } else {
       console.warn("[security] blocked window.open target", summarizeUrlForLog(url));
     }
+  });
+
+  // Heard after `watchReturns`, which stops waiting for a return when any page comes.
+  const interceptedPage = buildInterceptedPage(settings.entryUrl);
+  const returnWhenSafe = () =>
+    entryPage.returnTo("[nav] failed to load the entry page after an interception:");
+  page.on("navigated", ({ url }) => {
+    if (url === interceptedPage) returnWhenSafe();
+  });
+  page.on("loadFailed", ({ isMainFrame, isIntercepted }) => {
+    if (!isMainFrame || !isIntercepted) return;
+    if (page.url === interceptedPage) returnWhenSafe();
+    else void loadPage(window, interceptedPage, "[nav] failed to tell of an interception:");
   });
 
   page.on("frameBlocked", ({ url }) => {

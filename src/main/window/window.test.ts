@@ -4,6 +4,7 @@ import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
+import { shouldExposeDesktopApi } from "../../contract/desktop-contract/page-exposure.ts";
 import type { ShellState } from "../shell-state.ts";
 import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
 import { beginOrgSwitchWindow } from "./window-navigation.ts";
@@ -151,6 +152,24 @@ describe("a page in the main window", () => {
       await settle();
       expect([loads(), page.url]).toEqual([before + 1, ENTRY]);
     }
+  });
+
+  it("says that the network intercepts the connection, and comes back ever later until it is free", async () => {
+    const { page } = await openWindow();
+    const isIntercepted = { code: -202, description: "net::ERR_CERT", isIntercepted: true };
+    for (const url of [ENTRY, REPORTS]) desktop.addresses.set(url, isIntercepted);
+    await page.navigate(REPORTS);
+    await settle();
+    expect(decodeURIComponent(page.url)).toMatch(/^data:.*This network intercepts/s);
+    expect(shouldExposeDesktopApi(page.url)).toBe(false);
+
+    await vi.advanceTimersByTimeAsync(7_000); // tried after 1, 2 and 4 seconds
+    desktop.addresses.clear();
+    await vi.advanceTimersByTimeAsync(7_999);
+    expect(page.url).toMatch(/^data:/);
+    await vi.advanceTimersByTimeAsync(1);
+    await settle();
+    expect(page.url).toBe(ENTRY);
   });
 
   it("shows no marketing site right after a recovery either", async () => {

@@ -108,6 +108,7 @@ export function createPage(
       const [pageLink] = await Promise.all([
         openPageLink(window, settings),
         guardFrames(window, onNotice),
+        refuseForeignCertificates(devTools),
         watchConsole(devTools, (message) => events.emit("console", message)),
         devTools.send("Page.setFontSizes", { fontSizes: { standard: settings.defaultFontSize } }),
       ]);
@@ -160,6 +161,17 @@ export function createPage(
   return page;
 }
 
+/** The browser itself would offer to go on, and whoever intercepts the connection would be the product. */
+async function refuseForeignCertificates(devTools: DevToolsSession) {
+  devTools.on("Security.certificateError", ({ eventId }) => {
+    devTools.tell("Security.handleCertificateError", { eventId, action: "cancel" });
+  });
+  await Promise.all([
+    devTools.send("Security.enable"),
+    devTools.send("Security.setOverrideCertificateErrors", { override: true }),
+  ]);
+}
+
 /** Going back from the first document must not show the page that the window began with. */
 function forgetEmptyPage({ devTools, emptyPageMark }: BrowserWindow) {
   let isDue = false;
@@ -182,16 +194,30 @@ function watchFailures(
   { devTools, targetId }: BrowserWindow,
   report: (failure: PageEvents["loadFailed"]) => void,
 ) {
-  const loading = new Map<string, { url: string; isMainFrame: boolean }>(); // documents by request
+  interface LoadingDocument {
+    readonly url: string;
+    readonly isMainFrame: boolean;
+    certificateError?: string;
+  }
+  const loading = new Map<string, LoadingDocument>(); // by request
   devTools.on("Network.requestWillBeSent", ({ requestId, type, frameId, request }) => {
     if (type !== "Document") return;
     loading.set(requestId, { url: request.url, isMainFrame: frameId === targetId });
+  });
+  devTools.on("Security.certificateError", ({ requestURL, errorType }) => {
+    const [address] = requestURL.split("#", 1);
+    for (const document of loading.values()) {
+      if (document.url === address) document.certificateError = errorType;
+    }
   });
   devTools.on("Network.responseReceived", ({ requestId }) => loading.delete(requestId));
   devTools.on("Network.loadingFailed", ({ requestId, errorText }) => {
     const failed = loading.get(requestId);
     loading.delete(requestId);
     if (!failed) return;
-    report({ ...failed, code: netErrorNumber(errorText), description: errorText });
+    const { certificateError, ...document } = failed;
+    const isIntercepted = certificateError !== undefined;
+    const description = isIntercepted ? `net::${certificateError}` : errorText; // it says "aborted"
+    report({ ...document, code: netErrorNumber(description), description, isIntercepted });
   });
 }

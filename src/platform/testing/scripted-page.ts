@@ -8,7 +8,7 @@ import { makeValuePacker } from "../page-values.ts";
 /** What happens at an address that does not simply answer. */
 export type AddressBehaviour =
   | { readonly redirectTo: string }
-  | { readonly code: number; readonly description: string };
+  | { readonly code: number; readonly description: string; readonly isIntercepted?: boolean };
 
 export interface ScriptedPage extends Page {
   /** What the application's bridge script finds in this page. */
@@ -75,8 +75,11 @@ export function createScriptedPage(options: ScriptedPageOptions): {
     for (const port of ports) port.close();
     ports.clear();
   };
-  const fail = (failed: { code: number; description: string }, address: string) => {
-    events.emit("loadFailed", { isMainFrame: true, ...failed, url: address });
+  const fail = (
+    failed: Exclude<AddressBehaviour, { redirectTo: string }>,
+    address: string,
+  ): never => {
+    events.emit("loadFailed", { isMainFrame: true, isIntercepted: false, ...failed, url: address });
     throw new Error(`${failed.description}: ${address}`);
   };
   const load = async (address: string): Promise<void> => {

@@ -1,0 +1,16 @@
+/**
+ * What the window shows while somebody in between answers in place of the product, as the Wi-Fi of a hotel
+ * does until its guests have signed in. The page is a `data:` address, so it has no page API.
+ */
+import { WINDOW_BACKGROUND } from "../shell-settings.ts";
+
+export function buildInterceptedPage(entryUrl: string): string {
+  const html = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Kelto</title><style>
+body { margin: 0; min-height: 100vh; display: grid; place-content: center; background: ${WINDOW_BACKGROUND}; color: #ddd; font: 15px/1.6 system-ui, sans-serif; }
+main { max-width: 32rem; padding: 2rem; } h1 { font-size: 1.3rem; } a { color: #9cbcff; }
+</style><main><h1>This network intercepts the connection to Kelto</h1>
+<p>Somebody else answers in Kelto’s place, so nothing was sent. Public Wi-Fi does this until you have signed in to it: open its sign-in page in your ordinary browser.</p>
+<p>If you need not sign in here, see whether the date of this computer is right, or ask whoever looks after the network.</p>
+<p>Kelto comes back by itself. <a href="${entryUrl}">Try now</a></p></main></html>`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+}
