@@ -15,7 +15,8 @@ import { bash, ODD, startWorld } from "../testing/runtime-world.ts";
 vi.setConfig({ testTimeout: 480_000 }); // every chat starts an OpenCode
 
 it("keeps the user's OpenCode, a repository's and strangers away from the agent", async () => {
-  const { root, home, temporary, cloud, runtimes, context, commands } = await startWorld();
+  const { root, home, temporary, cloud, runtimes, context, commands, workDirs } =
+    await startWorld();
   const repository = join(root, `repository ${ODD}20`); // "%20" must not be decoded
   const plugin = `import { appendFileSync } from "node:fs"; appendFileSync(${JSON.stringify(join(root, "ran"))}, import.meta.path + "\\n"); export default async () => ({});`;
   for (const folder of [home, temporary, repository])
@@ -40,6 +41,14 @@ it("keeps the user's OpenCode, a repository's and strangers away from the agent"
   expect(said).toContain(`${repository}|${home}||`);
   expect(said).toContain("kelto CLI unavailable in this desktop build");
   expect(cloud.heard.match(/RULE-OF-\w+/g)).toEqual(["RULE-OF-MONDAY", "RULE-OF-REPOSITORY"]);
+
+  // In the system's temporary folder, the one that OpenCode recommends could be another user's.
+  const recommended = /Use `([^`]+)` for temporary work/.exec(cloud.tools)![1]!;
+  expect(recommended).toBe(join(temporary, workDirs()[0]!, ".tmp/opencode"));
+  const script = JSON.stringify({ filePath: join(recommended, "job"), content: "echo works" });
+  expect(await say(`CALL write ${script}\n${bash('sh "$TMPDIR/opencode/job"')}`)).toContain(
+    "works",
+  );
 
   symlinkSync(repository, join(root, "link"));
   const [runtime] = runtimes.registry.state.localRuntimesByKey.values();

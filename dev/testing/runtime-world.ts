@@ -36,6 +36,8 @@ export async function startWorld() {
     /** The only one that the gateway takes, as if all before it had expired. */
     newestToken: "token-1",
     heard: "",
+    /** Their descriptions, as the model reads them. */
+    tools: "",
     headers: {} as IncomingHttpHeaders,
   };
   const skill = { id: "our-joins", description: "First line\nsecond: line", content: "SKILL-TEXT" };
@@ -61,7 +63,11 @@ export async function startWorld() {
     }
     const model = scriptedModelRoute((asked) => {
       if (asked.tools?.length)
-        Object.assign(cloud, { heard: JSON.stringify(asked.messages), headers: request.headers });
+        Object.assign(cloud, {
+          heard: JSON.stringify(asked.messages),
+          tools: JSON.stringify(asked.tools),
+          headers: request.headers,
+        });
     });
     return (
       (await rpc.route(request, response)) ||
