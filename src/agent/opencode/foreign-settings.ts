@@ -63,6 +63,7 @@ export async function shutOutForeignSettings(root: string, workDir: string) {
     config: { snapshot: false },
     env: {
       OPENCODE_DISABLE_PROJECT_CONFIG: "1",
+      OPENCODE_DISABLE_EXTERNAL_SKILLS: "1",
       OPENCODE_CONFIG_DIR: join(workDir, ".opencode"),
       // In spite of its name, the home folder of OpenCode itself. The agent's commands keep the real one.
       OPENCODE_TEST_HOME: root,
