@@ -27,7 +27,7 @@ const outcome = async (work: Promise<unknown>) => {
 
 it("tries ever more slowly until the time is over, and then fails with the reason", async () => {
   expect(await outcome(repeatStep(failing(broken), REPEATS))).toBe(broken);
-  expect(tries).toEqual([0, 1, 3, 7, 15, 31, 61]);
+  expect(tries).toEqual([0, 1, 3, 7, 15, 30, 45, 60]);
 });
 
 it("does not repeat what another try would not mend", async () => {

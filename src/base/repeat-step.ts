@@ -17,7 +17,7 @@ export interface Repeats {
 }
 
 const FIRST_PAUSE_MS = 1_000;
-const LONGEST_PAUSE_MS = 30_000;
+const LONGEST_PAUSE_MS = 15_000;
 /** A try that outlasts its own limit by more was interrupted by a sleep of the computer. */
 const TIMER_DELAY_MS = 1_000;
 

@@ -74,6 +74,13 @@ export const SignInPurpose = Schema.Struct({
 });
 export type SignInPurpose = typeof SignInPurpose.Type;
 
+/** Names the access token that BigQuery has refused, if one was. */
+export const GoogleTokenRequest = Schema.Struct({
+  ...SignInPurpose.fields,
+  refused: OptionalString,
+});
+export type GoogleTokenRequest = typeof GoogleTokenRequest.Type;
+
 export const BigQuerySchemaScanRequest = Schema.Struct({
   ...SignInPurpose.fields,
   params: BigQuerySchemaScanParams,
@@ -242,6 +249,12 @@ export interface DatabricksTokenView extends DatabricksStoredToken {
 export type DatabricksAccessToken = Pick<DatabricksStoredToken, "accessToken" | "provenance">;
 
 const Host = Schema.Struct({ host: Schema.String });
+export const DatabricksTokenRequest = Schema.Struct({
+  ...Host.fields,
+  /** A person asks, and no work from the cloud. */
+  isFromWindow: Schema.optional(Schema.Boolean),
+});
+export type DatabricksTokenRequest = typeof DatabricksTokenRequest.Type;
 const Key = Schema.Struct({ key: Schema.String });
 
 /** The operations of the auth bridge, with what each takes. */
@@ -249,8 +262,8 @@ export const AuthBridgeArguments = {
   readToken: Host,
   persistToken: Schema.Struct({ ...Host.fields, token: DatabricksStoredToken }),
   clearToken: Host,
-  ensureAccessToken: Host,
-  ensureBigQueryAccessToken: SignInPurpose,
+  ensureAccessToken: DatabricksTokenRequest,
+  ensureBigQueryAccessToken: GoogleTokenRequest,
   openAuthBrowser: Schema.Struct({ request: OpenAuthBrowserRequest }),
   snowflakeCredRead: Key,
   snowflakeCredWrite: Schema.Struct({ ...Key.fields, value: Schema.String }),

@@ -5,7 +5,7 @@ import {
 } from "../../platform/testing/scripted-desktop.ts";
 import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
 import { isPiHarnessEnabled } from "../../shared/harness-flag.ts";
-import { DatabricksTokenStore } from "../../warehouse/sign-in/databricks-tokens.ts";
+import { DatabricksTokenStore } from "../../warehouse/sign-in/databricks.ts";
 import { createTestShell } from "../testing/scripted-shell.ts";
 import { registerCloudWorkChannels } from "./cloud-work-channels.ts";
 import { setUpCloudWork } from "./cloud-work.ts";

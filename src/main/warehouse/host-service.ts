@@ -15,8 +15,10 @@ import {
 } from "../../warehouse/preferences/sign-in-browser.ts";
 import { ensureBigQueryAccessToken } from "../../warehouse/sign-in/bigquery.ts";
 import { openExternalAuthBrowser } from "../../warehouse/sign-in/browser-gate.ts";
-import { DatabricksTokenStore } from "../../warehouse/sign-in/databricks-tokens.ts";
-import { ensureDatabricksAccessToken } from "../../warehouse/sign-in/databricks.ts";
+import {
+  DatabricksTokenStore,
+  ensureDatabricksAccessToken,
+} from "../../warehouse/sign-in/databricks.ts";
 import { reportMessage } from "../instrumentation/crash-reports.ts";
 import type { HelperHost } from "../services.ts";
 

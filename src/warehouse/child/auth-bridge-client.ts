@@ -66,7 +66,8 @@ export const readToken = (host: string) => callCurrent("readToken", { host });
 export const persistToken = (host: string, token: DatabricksStoredToken) =>
   callCurrent("persistToken", { host, token });
 export const clearToken = (host: string) => callCurrent("clearToken", { host });
-export const ensureAccessToken = (host: string) => callCurrent("ensureAccessToken", { host });
+export const ensureAccessToken = (host: string, isFromWindow = false) =>
+  callCurrent("ensureAccessToken", { host, isFromWindow });
 export const openAuthBrowser = (request: OpenAuthBrowserRequest) =>
   callCurrent("openAuthBrowser", { request });
 export const snowflakeCredRead = (key: string) => callCurrent("snowflakeCredRead", { key });

@@ -11,17 +11,20 @@ import {
   type AuthBridgeResults,
   type DatabricksAccessToken,
   type DatabricksStoredToken,
+  type DatabricksTokenRequest,
   type DatabricksTokenView,
+  type GoogleTokenRequest,
   type OpenAuthBrowserAnswer,
   type OpenAuthBrowserRequest,
-  type SignInPurpose,
 } from "../ipc-protocol.ts";
 import { openSnowflakeCredentials } from "./snowflake-credentials.ts";
 
 /** The sign-ins that run in main. Each rejects with its error record itself. */
 export interface WarehouseSignIns {
-  readonly ensureBigQueryAccessToken: (options: SignInPurpose) => Promise<string>;
-  readonly ensureDatabricksAccessToken: (host: string) => Promise<DatabricksAccessToken>;
+  readonly ensureBigQueryAccessToken: (request: GoogleTokenRequest) => Promise<string>;
+  readonly ensureDatabricksAccessToken: (
+    request: DatabricksTokenRequest,
+  ) => Promise<DatabricksAccessToken>;
   readonly DatabricksTokenStore: {
     read(host: string): Promise<DatabricksTokenView | null>;
     persist(host: string, token: DatabricksStoredToken): Promise<void>;
@@ -67,9 +70,9 @@ export function layerAuthBridgeOperations(
     readToken: ({ host }) => signIns.DatabricksTokenStore.read(host),
     persistToken: ({ host, token }) => signIns.DatabricksTokenStore.persist(host, token),
     clearToken: ({ host }) => signIns.DatabricksTokenStore.clear(host),
-    ensureAccessToken: ({ host }) => signIns.ensureDatabricksAccessToken(host),
-    ensureBigQueryAccessToken: async (purpose) => ({
-      accessToken: await signIns.ensureBigQueryAccessToken(purpose),
+    ensureAccessToken: signIns.ensureDatabricksAccessToken,
+    ensureBigQueryAccessToken: async (request) => ({
+      accessToken: await signIns.ensureBigQueryAccessToken(request),
     }),
     openAuthBrowser: ({ request }) => signIns.openExternalAuthBrowser(request),
     snowflakeCredRead: ({ key }) => snowflake.read(key),

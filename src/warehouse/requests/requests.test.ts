@@ -249,13 +249,16 @@ describe("the outcome", () => {
       const path = `desktopQueryRequests.${told}`;
       api.answers[path] = down;
       announce(query());
-      await vi.advanceTimersByTimeAsync(60_000);
-      const heartbeats = api.inputsOf("heartbeat").length;
+      await vi.advanceTimersByTimeAsync(55_000);
+      const heartbeats = [api.inputsOf("heartbeat").length];
       // The last try has arrived, and only its answer was lost.
       api.answers[path] = refusal("REQUEST_NOT_COMPLETABLE");
-      await vi.advanceTimersByTimeAsync(600_000);
-      expect([heartbeats, api.inputsOf("heartbeat").length]).toEqual([7, 7]);
-      expect([api.inputsOf(told).length, api.inputsOf(untold).length]).toEqual([7, 0]);
+      for (const ms of [10_000, 600_000]) {
+        await vi.advanceTimersByTimeAsync(ms);
+        heartbeats.push(api.inputsOf("heartbeat").length);
+      }
+      expect(heartbeats).toEqual([6, 7, 7]);
+      expect([api.inputsOf(told).length, api.inputsOf(untold).length]).toEqual([8, 0]);
     },
   );
 

@@ -85,6 +85,77 @@ it("refreshes in the last half hour, again and again, and signs in when that is 
   expect(log()).not.toMatch(/stand-in-refresh|s3cret/);
 });
 
+it("asks nobody to sign in while Google is away: it uses what is still good, and else waits a minute", async () => {
+  const first = await ensureBigQueryAccessToken();
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
+  const working = google;
+  let refusals = 0;
+  google = async (_request, response) => {
+    refusals += 1;
+    response.writeHead(503).end("Try again later");
+    return true;
+  };
+  vi.advanceTimersByTime(31 * 60_000);
+  expect([await ensureBigQueryAccessToken(), refusals]).toEqual([first, 1]);
+
+  vi.advanceTimersByTime(30 * 60_000);
+  const outcome = async () => {
+    let ended: string | undefined;
+    ensureBigQueryAccessToken().then(
+      (token) => (ended = token),
+      (error: unknown) => (ended = String(error)),
+    );
+    while (ended === undefined) {
+      vi.advanceTimersByTime(500);
+      // So many rounds are more than enough for a request within this process.
+      for (let round = 0; round < 50; round += 1) await new Promise(setImmediate);
+    }
+    return ended;
+  };
+  expect(await outcome()).toContain("Token refresh failed (503): Try again later");
+  expect(refusals).toBeGreaterThan(5);
+  setTimeout(() => (google = working), 20_000);
+  expect(await outcome()).toContain("stand-in-google");
+  expect(shown).toHaveLength(1);
+});
+
+it("renews a token that BigQuery refuses, whatever its expiry says", async () => {
+  const first = await ensureBigQueryAccessToken();
+  const [second, third] = await Promise.all([
+    ensureBigQueryAccessToken({ refused: first }),
+    ensureBigQueryAccessToken({ refused: first }),
+  ]);
+  expect([second, third]).not.toContain(first);
+  expect(await ensureBigQueryAccessToken({ refused: first })).toBe(second);
+  expect(shown).toHaveLength(1);
+});
+
+it("opens one page for all whose sign-in was revoked, also for one who hears of it later", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  await ensureBigQueryAccessToken();
+  vi.advanceTimersByTime(3_600_000);
+  const working = google;
+  const signedIn = Promise.withResolvers<void>();
+  let refusals = 0;
+  google = async (request, response) => {
+    if (request.method === "GET" || refusals === 2) return working(request, response);
+    if ((refusals += 1) === 2) await signedIn.promise;
+    response.writeHead(400).end("invalid_grant");
+    return true;
+  };
+  inBrowser(async (page) => {
+    const late = ensureBigQueryAccessToken();
+    await expect.poll(() => refusals).toBe(2);
+    const answer = await answerSignInPage(page, "Allow");
+    signedIn.resolve();
+    await late;
+    return answer;
+  });
+  await ensureBigQueryAccessToken();
+  await Promise.all(shown);
+  expect(shown).toHaveLength(2);
+});
+
 it("stays signed out when the sign-out comes during a refresh", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   await ensureBigQueryAccessToken();

@@ -1,42 +1,32 @@
-/** The user's BigQuery token: from the encrypted file, else refreshed, else from a sign-in that all share. */
+/** The user's BigQuery token, in an encrypted file of its own. */
 import { rmSync } from "node:fs";
 import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { openSecretFile } from "../../shared/secret-file.ts";
 import { application, userDataPath } from "../application.ts";
-import type { SignInPurpose } from "../ipc-protocol.ts";
+import type { GoogleTokenRequest, SignInPurpose } from "../ipc-protocol.ts";
 import {
   BigQueryTokenSet,
   refreshBigQueryToken,
   requireGoogleClient,
   runBigQueryOAuthFlow,
 } from "./bigquery-oauth.ts";
+import { reopenSignInPage } from "./browser-callback.ts";
+import { createTokenSupply } from "./token-supply.ts";
 
 /** A stored token must outlast the work that it is asked for. */
 const REUSE_MARGIN_MS = 1_800_000;
 
-let signingIn: Promise<string> | undefined;
+/** The access token that BigQuery has last refused, whatever its expiry says: this computer's clock can be wrong. */
+let refusedToken: string | undefined;
 
-export async function ensureBigQueryAccessToken(purpose: SignInPurpose = {}): Promise<string> {
+export async function ensureBigQueryAccessToken({
+  refused,
+  ...purpose
+}: GoogleTokenRequest = {}): Promise<string> {
   requireGoogleClient();
-  const stored = tokenFile().read();
-  if (stored !== null && stored.expiry_date > Date.now() + REUSE_MARGIN_MS) {
-    console.info("[bigquery-auth] Using cached access token");
-    return stored.access_token;
-  }
-  const refreshed =
-    stored?.refresh_token && (await refreshCachedBigQueryToken(stored.refresh_token));
-  if (refreshed) return refreshed;
-
-  if (signingIn !== undefined) {
-    console.info("[bigquery-auth] Waiting for in-flight OAuth flow to complete");
-    return signingIn;
-  }
-  console.info("[bigquery-auth] Starting OAuth flow");
-  signingIn = runBigQueryOAuthFlow(purpose)
-    .then(keep)
-    .finally(() => (signingIn = undefined));
-  return signingIn;
+  refusedToken = refused ?? refusedToken;
+  return (await supply.ensure(purpose)).access_token;
 }
 
 export function signOutBigQuery(): void {
@@ -47,29 +37,41 @@ export function signOutBigQuery(): void {
   }
 }
 
-async function refreshCachedBigQueryToken(refreshToken: string): Promise<string | undefined> {
+const supply = createTokenSupply<BigQueryTokenSet, SignInPurpose>({
+  stored: () => tokenFile().read() ?? undefined,
+  ageOf({ access_token, expiry_date }) {
+    const leftMs = access_token === refusedToken ? 0 : expiry_date - Date.now();
+    if (leftMs > REUSE_MARGIN_MS) return "fresh";
+    return leftMs > 0 ? "ageing" : "expired";
+  },
+  renew: ({ refresh_token }) =>
+    refresh_token ? refreshCachedBigQueryToken(refresh_token) : undefined,
+  async signIn(purpose) {
+    console.info("[bigquery-auth] Starting OAuth flow");
+    return keep(await runBigQueryOAuthFlow(purpose));
+  },
+  onJoin({ requestId }) {
+    console.info("[bigquery-auth] Waiting for in-flight OAuth flow to complete");
+    if (requestId === undefined) reopenSignInPage("bigquery"); // a person tries again in the window
+  },
+  refusedLine: "[bigquery-auth] Token refresh failed, will re-authenticate:",
+});
+
+async function refreshCachedBigQueryToken(refreshToken: string): Promise<BigQueryTokenSet> {
   console.info("[bigquery-auth] Refreshing expired access token...");
-  try {
-    const tokens = await refreshBigQueryToken(refreshToken);
-    // Storing them would undo a sign-out that came meanwhile.
-    return tokenFile().read()?.refresh_token === refreshToken ? keep(tokens) : tokens.access_token;
-  } catch (error) {
-    console.warn(
-      "[bigquery-auth] Token refresh failed, will re-authenticate:",
-      errorMessageWithCause(error),
-    );
-    return undefined;
-  }
+  const tokens = await refreshBigQueryToken(refreshToken);
+  // Storing them would undo a sign-out that came meanwhile.
+  return tokenFile().read()?.refresh_token === refreshToken ? keep(tokens) : tokens;
 }
 
 /** Without a keyring nothing is stored, and the token serves only those who wait for it now. */
-function keep(tokens: BigQueryTokenSet): string {
+function keep(tokens: BigQueryTokenSet): BigQueryTokenSet {
   try {
     tokenFile().update(() => tokens);
   } catch (error) {
     console.warn("[bigquery-auth] Failed to save token cache:", errorMessageWithCause(error));
   }
-  return tokens.access_token;
+  return tokens;
 }
 
 const tokenPath = () => userDataPath("bigquery-cache", "token.json");

@@ -1,11 +1,13 @@
 /** A sign-in in the user's browser: opens its page, and serves the loopback address to which that leads back. */
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
+import { oneAtATime } from "../../base/one-at-a-time.ts";
 import {
   ExternalAuthBrowserSuppressedError,
   type OpenAuthBrowserRequest,
 } from "../ipc-protocol.ts";
 import { openExternalAuthBrowser } from "./browser-gate.ts";
+import type { WarehouseProvider } from "./request-contexts.ts";
 
 export interface BrowserSignIn<Token> {
   readonly port: number;
@@ -27,8 +29,30 @@ export type Callback =
 
 const TIME_LIMIT_MS = 300_000;
 
-/** The first callback ends it, whatever it says. */
-export async function signInThroughBrowser<Token>(signIn: BrowserSignIn<Token>): Promise<Token> {
+/** A page that is closed by mistake can be had again, but not by every click of an impatient person. */
+const REOPEN_AFTER_MS = 20_000;
+
+/** By port. */
+const turns = new Map<number, Promise<void>>();
+/** The sign-ins that wait for a person, each with what opens its page again. */
+const waiting = new Map<OpenAuthBrowserRequest, () => void>();
+
+/**
+ * The first callback ends it, whatever it says. Two workspaces lead back to the same address, so a sign-in
+ * waits until the one before has ended.
+ */
+export function signInThroughBrowser<Token>(signIn: BrowserSignIn<Token>): Promise<Token> {
+  return oneAtATime(turns, signIn.port, () => serveSignIn(signIn));
+}
+
+/** For somebody who tries again: the page may have been closed. */
+export function reopenSignInPage(provider: WarehouseProvider, host?: string): void {
+  for (const [page, reopen] of waiting) {
+    if (page.provider === provider && page.host === host) reopen();
+  }
+}
+
+async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> {
   const { promise: ended, resolve: end, reject: fail } = Promise.withResolvers<Token>();
   let first: Outcome<Token> | undefined;
 
@@ -44,15 +68,24 @@ export async function signInThroughBrowser<Token>(signIn: BrowserSignIn<Token>):
       .then(end, fail);
   });
   const timer = setTimeout(() => fail(signIn.timeoutError()), TIME_LIMIT_MS);
-  server.on("error", fail).listen(signIn.port, "127.0.0.1", () => {
+  let openedAt = 0;
+  const open = () => {
+    if (Date.now() - openedAt < REOPEN_AFTER_MS) return;
+    openedAt = Date.now();
+    timer.refresh();
     console.info(signIn.openingLine);
     // Not awaited: the command that opens the browser can outlast the callback.
     openBrowser(signIn.page).catch(fail);
+  };
+  server.on("error", fail).listen(signIn.port, "127.0.0.1", () => {
+    waiting.set(signIn.page, open);
+    open();
   });
   try {
     return await ended;
   } finally {
     clearTimeout(timer);
+    waiting.delete(signIn.page);
     server.close();
     // The browser keeps spare connections, and would send the next sign-in's callback to this server.
     server.closeAllConnections();

@@ -6,65 +6,25 @@ import { openSecretFile } from "../../shared/secret-file.ts";
 import { application, userDataPath } from "../application.ts";
 import { normalizeDatabricksHost } from "../databricks-hosts.ts";
 import { DatabricksStoredToken, type DatabricksTokenView } from "../ipc-protocol.ts";
-import {
-  type DatabricksOidcEndpoints,
-  discoverDatabricksOidc,
-  FALLBACK_PROFILE,
-  refreshDatabricksToken,
-} from "./databricks-oidc.ts";
 
-export const DatabricksTokenStore = {
-  /** Refreshes an expired token where it can, and else answers it as expired. */
-  async read(host: string): Promise<DatabricksTokenView | null> {
-    const token = storedToken(host);
-    if (!token?.accessToken) return null;
-    const view = viewOf(token);
-    if (!view.hasExpired || !token.refreshToken) return view;
-    try {
-      const endpoints = await discoverDatabricksOidc(host);
-      return viewOf(await renewDatabricksToken(host, endpoints, token.refreshToken, token));
-    } catch (error) {
-      console.warn(
-        "[databricks-auth] Inline refresh in persistence.read failed:",
-        errorMessageWithCause(error),
-      );
-      return view;
-    }
-  },
-
-  async persist(host: string, token: DatabricksStoredToken): Promise<void> {
-    const { accessToken, refreshToken, scopes, clientId, provenance } = token;
-    const entry = { accessToken, refreshToken, scopes, clientId, provenance };
-    write((entries) => entries.set(normalizeDatabricksHost(host), entry));
-  },
-
-  async clear(host: string): Promise<void> {
-    const key = normalizeDatabricksHost(host);
-    if (tokenFile().read().has(key)) write((entries) => entries.delete(key));
-  },
-};
-
-/** Refreshes a token as the client that it was issued to, and stores the new one. */
-export async function renewDatabricksToken(
-  host: string,
-  endpoints: DatabricksOidcEndpoints,
-  refreshToken: string,
-  { clientId = FALLBACK_PROFILE.clientId, provenance }: DatabricksStoredToken,
-): Promise<DatabricksStoredToken> {
-  const refreshed = await refreshDatabricksToken(endpoints, refreshToken, clientId);
-  const token = { ...refreshed, ...(provenance !== undefined && { provenance }) };
-  // Storing it would undo a sign-out that came meanwhile.
-  if (storedToken(host)?.refreshToken === refreshToken)
-    await DatabricksTokenStore.persist(host, token);
-  return token;
-}
-
-function storedToken(host: string): DatabricksStoredToken | undefined {
+export function readDatabricksToken(host: string): DatabricksTokenView | undefined {
   const entry = tokenFile().read().get(normalizeDatabricksHost(host));
-  return Option.getOrUndefined(Schema.decodeUnknownOption(DatabricksStoredToken)(entry));
+  const token = Option.getOrUndefined(Schema.decodeUnknownOption(DatabricksStoredToken)(entry));
+  return token?.accessToken ? viewOf(token) : undefined;
 }
 
-function viewOf(token: DatabricksStoredToken): DatabricksTokenView {
+export function keepDatabricksToken(host: string, token: DatabricksStoredToken): void {
+  const { accessToken, refreshToken, scopes, clientId, provenance } = token;
+  const entry = { accessToken, refreshToken, scopes, clientId, provenance };
+  write((entries) => entries.set(normalizeDatabricksHost(host), entry));
+}
+
+export function forgetDatabricksToken(host: string): void {
+  const key = normalizeDatabricksHost(host);
+  if (tokenFile().read().has(key)) write((entries) => entries.delete(key));
+}
+
+export function viewOf(token: DatabricksStoredToken): DatabricksTokenView {
   const expirationTime = expiryOf(token.accessToken);
   return { ...token, expirationTime, hasExpired: expirationTime <= Math.floor(Date.now() / 1000) };
 }

@@ -1,3 +1,4 @@
+import { text } from "node:stream/consumers";
 import { afterAll, beforeEach, expect, it, vi } from "vitest";
 import type { Route } from "../../../dev/product/route.ts";
 import { holdSignInPorts, TURN_WAIT_MS } from "../../../dev/testing/sign-in-ports.ts";
@@ -10,10 +11,18 @@ import {
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
 import { registerTestApplication } from "../testing/test-application.ts";
-import { DatabricksTokenStore } from "./databricks-tokens.ts";
-import { ensureDatabricksAccessToken, signOutDatabricks } from "./databricks.ts";
+import {
+  DatabricksTokenStore,
+  ensureDatabricksAccessToken,
+  signOutDatabricks,
+} from "./databricks.ts";
 
 const HOST = "dbc-1.cloud.databricks.com";
+const ensureToken = (host: string, isFromWindow?: boolean) =>
+  ensureDatabricksAccessToken({ host, isFromWindow });
+
+const jwt = (id: number) =>
+  `jwt.${Buffer.from(JSON.stringify({ exp: 9_999_999_999, id })).toString("base64url")}.unsigned`;
 
 let workspace: Route;
 const vendors = await startVendors((request, response) => workspace(request, response));
@@ -31,11 +40,8 @@ beforeEach(() => {
 });
 
 it("signs in once for all who wait, however they write the address, until a sign-out", async () => {
-  const [one, other] = await Promise.all([
-    ensureDatabricksAccessToken(HOST),
-    ensureDatabricksAccessToken(` HTTPS://${HOST}//`),
-  ]);
-  expect([other, await ensureDatabricksAccessToken(HOST)]).toEqual([one, one]);
+  const [one, other] = await Promise.all([ensureToken(HOST), ensureToken(` HTTPS://${HOST}//`)]);
+  expect([other, await ensureToken(HOST)]).toEqual([one, one]);
   expect(desktop.recorded.openedUrls).toHaveLength(1);
   expect(await DatabricksTokenStore.read(HOST)).toMatchObject({
     clientId: "databricks-cli",
@@ -56,12 +62,12 @@ it("asks for less where the workspace refuses, and refreshes that token as what 
     }
     void answerSignInPage(page, page.includes("all-apis") ? "Deny" : "Allow");
   };
-  const first = await ensureDatabricksAccessToken(HOST);
+  const first = await ensureToken(HOST);
   const stored = await DatabricksTokenStore.read(HOST);
   expect(stored).toMatchObject({ provenance: "fallback", clientId: "databricks-sql-connector" });
 
   vi.advanceTimersByTime(3_599_000);
-  expect(await ensureDatabricksAccessToken(HOST)).toEqual(first);
+  expect(await ensureToken(HOST)).toEqual(first);
   vi.advanceTimersByTime(1_000);
   const refreshed = await DatabricksTokenStore.read(HOST);
   expect(refreshed).toMatchObject({ provenance: "fallback", refreshToken: stored?.refreshToken });
@@ -78,12 +84,60 @@ it("stays signed out when the sign-out comes during a refresh", async () => {
   expect(await DatabricksTokenStore.read(HOST)).toBeNull();
 });
 
+it("renews a token once for all, where each refresh token counts only once", async () => {
+  const signIn = workspace;
+  let newest = "stand-in-refresh-0";
+  let renewals = 0;
+  workspace = async (request, response) => {
+    if (!request.url?.endsWith("/token")) return signIn(request, response);
+    const sent = new URLSearchParams(await text(request)).get("refresh_token");
+    if (sent !== newest) return sendJson(response, { error: "invalid_grant" }, 400);
+    newest = `stand-in-refresh-${++renewals}`;
+    const answer = { access_token: jwt(renewals), refresh_token: newest };
+    return sendJson(response, answer);
+  };
+  await DatabricksTokenStore.persist(HOST, { accessToken: "expired", refreshToken: newest });
+  const [read, ...given] = await Promise.all([
+    DatabricksTokenStore.read(HOST),
+    ensureToken(HOST),
+    ensureToken(HOST),
+  ]);
+  const accessToken = jwt(1);
+  expect([read, ...given]).toMatchObject([{ accessToken }, { accessToken }, { accessToken }]);
+  expect([renewals, desktop.recorded.openedUrls]).toEqual([1, []]);
+});
+
+it("signs in to two workspaces one after the other, since both lead back to the same port", async () => {
+  await Promise.all([ensureToken(HOST), ensureToken(`other-${HOST}`)]);
+  expect(desktop.recorded.openedUrls.map((url) => new URL(url).hostname)).toEqual([
+    HOST,
+    `other-${HOST}`,
+  ]);
+});
+
+it("opens a page that was closed by mistake again, when a person tries again in the window", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const opened = Promise.withResolvers<void>();
+  desktop.openAddress = () => opened.resolve();
+  const waiting = [ensureToken(HOST)];
+  await opened.promise;
+  const tryAgain = async (isFromWindow: boolean, afterMs: number) => {
+    vi.advanceTimersByTime(afterMs);
+    waiting.push(ensureToken(HOST, isFromWindow));
+    await new Promise(setImmediate);
+    return desktop.recorded.openedUrls.length;
+  };
+  expect([await tryAgain(true, 19_999), await tryAgain(false, 1)]).toEqual([1, 1]);
+  desktop.openAddress = (page) => void answerSignInPage(page, "Allow");
+  expect(await tryAgain(true, 0)).toBe(2);
+  await Promise.all(waiting);
+  expect(new Set(desktop.recorded.openedUrls).size).toBe(1);
+});
+
 it("goes to the browser when the refresh is refused, and believes no callback of a stranger", async () => {
   await DatabricksTokenStore.persist(HOST, { accessToken: "no JWT", refreshToken: "revoked" });
   desktop.openAddress = () => void fetch("http://localhost:8030/?code=c&state=guessed");
-  await expect(ensureDatabricksAccessToken(HOST)).rejects.toThrow(
-    "Databricks OAuth state mismatch",
-  );
+  await expect(ensureToken(HOST)).rejects.toThrow("Databricks OAuth state mismatch");
   expect(log()).toContain("falling back to U2M flow: Databricks token refresh failed (400)");
   expect(desktop.recorded.openedUrls).toHaveLength(1);
 });
@@ -97,7 +151,7 @@ it.each([
   })),
 ])("$host gets no request", async ({ host, message }) => {
   const requests = vi.spyOn(globalThis, "fetch");
-  await expect(ensureDatabricksAccessToken(host)).rejects.toThrow(message);
+  await expect(ensureToken(host)).rejects.toThrow(message);
   await DatabricksTokenStore.persist(host, { accessToken: "expired", refreshToken: "s3cret" });
   expect(await DatabricksTokenStore.read(host)).toMatchObject({ hasExpired: true });
   expect(requests).not.toHaveBeenCalled();
@@ -110,6 +164,6 @@ it.each([
 ])("a workspace that names $endpoint for tokens is refused", async ({ endpoint, message }) => {
   const metadata = { authorization_endpoint: `https://${HOST}/a`, token_endpoint: endpoint };
   workspace = async (_request, response) => sendJson(response, metadata);
-  await expect(ensureDatabricksAccessToken(HOST)).rejects.toThrow(message);
+  await expect(ensureToken(HOST)).rejects.toThrow(message);
   expect(desktop.recorded.openedUrls).toEqual([]);
 });

@@ -39,7 +39,7 @@ export async function listDatabricksWarehouses(
 ): Promise<typeof DatabricksWarehouseList.Type> {
   const host = checkedWorkspaceHost(given);
   console.log(`[databricks-oauth] Listing warehouses for ${host}`);
-  const { accessToken } = await ensureAccessToken(host);
+  const { accessToken } = await ensureAccessToken(host, true);
   const listed = await listAll<ListedWarehouse>(
     "warehouses",
     {},
@@ -130,7 +130,7 @@ async function unlessLockedDown<Entry>(
   list: (accessToken: string) => Promise<Entry[]>,
 ): Promise<Entry[]> {
   const host = normalizeDatabricksHost(given);
-  const token = await ensureAccessToken(host);
+  const token = await ensureAccessToken(host, true);
   if (token.provenance === "fallback") {
     console.log(
       `[databricks-oauth] Skipping ${label} for ${host} — workspace OAuth lockdown prevents UC access; falling back to free-text input.`,
@@ -146,7 +146,7 @@ async function unlessLockedDown<Entry>(
     `[databricks-oauth] Cached OAuth token missing required scopes for ${host}; clearing and re-authenticating`,
   );
   await clearToken(host);
-  const renewed = await ensureAccessToken(host);
+  const renewed = await ensureAccessToken(host, true);
   if (renewed.provenance !== "fallback") return await list(renewed.accessToken);
   console.log(
     `[databricks-oauth] Re-auth landed on fallback profile for ${host} — UC unavailable; returning empty ${label}.`,

@@ -14,12 +14,15 @@ export function createTokenStore(): OAuthPersistence.default {
   /** A token that no keyring keeps. Without it every single request would need a sign-in. */
   let unkept: { readonly token: DatabricksStoredToken; usedAt: number } | undefined;
 
-  /** A library that is given nothing opens the browser itself, whatever the user has chosen. */
+  /**
+   * A library that is given nothing opens the browser itself, whatever the user has chosen. One that is given
+   * an expired token renews it beside main, and a refresh token may count only once.
+   */
   const signIn = async (host: string) => {
     if (unkept === undefined || Date.now() - unkept.usedAt > SAME_WORK_MS) {
       const given = await ensureAccessToken(host);
       const stored = await readToken(host);
-      if (stored !== null) return stored;
+      if (stored !== null) return { ...stored, hasExpired: false };
       unkept = { token: given, usedAt: 0 };
     }
     unkept.usedAt = Date.now();
@@ -28,9 +31,9 @@ export function createTokenStore(): OAuthPersistence.default {
 
   return {
     async read(host) {
-      const token =
-        (await readToken(host)) ??
-        (isDatabricksWorkspaceHost(host) ? await signIn(host) : undefined);
+      const stored = (await readToken(host)) ?? undefined;
+      const needsMain = (stored?.hasExpired ?? true) && isDatabricksWorkspaceHost(host);
+      const token = needsMain ? await signIn(host) : stored;
       if (token !== undefined) known.add(token.accessToken);
       // The library's own class has private members, but it uses only these.
       return token as Awaited<ReturnType<OAuthPersistence.default["read"]>>;

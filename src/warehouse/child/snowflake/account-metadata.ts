@@ -6,8 +6,13 @@ import type {
   SnowflakeRole,
 } from "../../../contract/desktop-contract/warehouse.ts";
 import { cellText } from "../driver.ts";
-import { getSnowflakeConnection, releaseSnowflakeConnection } from "./connections.ts";
+import {
+  getSnowflakeConnection,
+  normalizeAccount,
+  releaseSnowflakeConnection,
+} from "./connections.ts";
 import type { SnowflakeRow } from "./sdk.ts";
+import { reopenSnowflakeSignIn } from "./sign-in.ts";
 import { runSnowflakeStatement } from "./statements.ts";
 
 /** Snowflake lets no OAuth session use them. */
@@ -21,6 +26,7 @@ const OAUTH_BLOCKED_ROLES = new Set([
 export async function discoverSnowflakeAccountMetadata(
   account: string,
 ): Promise<typeof SnowflakeMetadata.Type> {
+  reopenSnowflakeSignIn(normalizeAccount(account));
   const connection = await getSnowflakeConnection({ account });
   try {
     return await discover(connection);

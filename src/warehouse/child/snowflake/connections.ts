@@ -81,7 +81,7 @@ export async function createSnowflakeConnection(
   return connection;
 }
 
-function normalizeAccount(account: string): string {
+export function normalizeAccount(account: string): string {
   const name = account.toLowerCase();
   return name.endsWith(ACCOUNT_DOMAIN) ? name.slice(0, -ACCOUNT_DOMAIN.length) : name;
 }

@@ -7,6 +7,10 @@ import { openAuthBrowser } from "../auth-bridge-client.ts";
 import { loadSnowflakeSdk } from "./sdk.ts";
 
 const GIVE_UP_MS = 2_000;
+/** So long a person may take. The SDK's own limit is two minutes. */
+const SIGN_IN_MS = 300_000;
+/** A page that is closed by mistake can be had again, but not by every click of an impatient person. */
+const REOPEN_AFTER_MS = 20_000;
 
 export class SnowflakeOAuthConnectionError extends Data.TaggedError(
   "SnowflakeOAuthConnectionError",
@@ -14,6 +18,8 @@ export class SnowflakeOAuthConnectionError extends Data.TaggedError(
 
 interface Attempt {
   readonly account: string;
+  /** The page that waits for the person. */
+  page?: { readonly url: string; openedAt: number };
   /** Why no browser opened. */
   refusal?: unknown;
 }
@@ -29,9 +35,11 @@ export async function connectToSnowflake(
   const refused = Promise.withResolvers<never>();
   const connection = sdk.createConnection({
     ...options,
+    browserActionTimeout: SIGN_IN_MS,
     openExternalBrowserCallback: (url) => {
       // A reconnect may use the stored tokens, and no more.
       if (!attempts.has(attempt)) throw new Error("The stored sign-in is no longer valid");
+      attempt.page = { url, openedAt: Date.now() };
       openBrowser(url).catch(async (refusal: unknown) => {
         for (const other of attempts)
           if (other.account === attempt.account) other.refusal = refusal;
@@ -59,6 +67,15 @@ export async function connectToSnowflake(
     );
   } finally {
     attempts.delete(attempt);
+  }
+}
+
+/** For a person who tries again in the window: the page may have been closed. */
+export function reopenSnowflakeSignIn(account: string): void {
+  for (const { account: waiting, page } of attempts) {
+    if (waiting !== account || !page || Date.now() - page.openedAt < REOPEN_AFTER_MS) continue;
+    page.openedAt = Date.now();
+    openBrowser(page.url).catch(() => {}); // logged, and the page that is open already may still be used
   }
 }
 
