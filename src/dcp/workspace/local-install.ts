@@ -1,11 +1,10 @@
 /** Installs a draft that was built and validated here, as a new plugin or over an installed version. */
-import { cp, lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { Effect } from "effect";
 import { refusedWith } from "./refusals.ts";
 import { sha256Hex } from "../../base/hashing.ts";
 import { nowIso } from "./now.ts";
-import { REPORT, ENTRYPOINT } from "./plugin-layout.ts";
+import { ENTRYPOINT } from "./plugin-layout.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { hasErrorCode } from "../../base/error-cause.ts";
 import type { DcpAuditEvent } from "../contract/audit-event.ts";
@@ -23,13 +22,16 @@ import {
   lifecycleErrorClass,
   PluginAlreadyExistsError,
   PluginBuildArtifactError,
-  PluginCopyError,
   PluginNotFoundError,
   WorkspaceFileReadError,
 } from "./lifecycle/errors.ts";
 import { withPluginLifecycleLock } from "./lifecycle/folder-lock.ts";
 import { findInstalledEntry, planLocalInstall } from "./lifecycle/install-plans.ts";
-import { readInstalledManifest, writeInstallRecord } from "./lifecycle/installed-files.ts";
+import {
+  installDraftFiles,
+  readInstalledManifest,
+  writeInstallRecord,
+} from "./lifecycle/installed-files.ts";
 import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import {
   assertLocalUpdateGate,
@@ -44,13 +46,10 @@ import {
 } from "./lifecycle/version-history.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import {
-  ensurePluginDirectory,
-  callFileSystem,
   orIfMissing,
   readPluginFile,
   readPluginTextFile,
   resolveExistingPluginPath,
-  writePluginFileAtomically,
 } from "./plugin-files.ts";
 import {
   draftPath,
@@ -60,7 +59,6 @@ import {
   registryPath,
 } from "./plugin-folders.ts";
 import { buildUpdatePreview, DcpPluginIdentityMismatchError } from "./update-preview.ts";
-import { writeWorkspaceJson } from "./workspace-json.ts";
 
 export const installPlugin = Effect.fnUntraced(function* (
   workspace: OpenWorkspace,
@@ -111,7 +109,7 @@ const installUnderLock = Effect.fnUntraced(function* (
   const enabled = existing?.enabled ?? true;
   const { label } = authorization.metadata;
   const installFiles = Effect.fnUntraced(function* (prepared: string) {
-    yield* copyDraft(root, prepared, pluginId, candidate);
+    yield* installDraftFiles(root, prepared, pluginId, candidate);
     yield* writeInstallRecord(prepared, pluginId, {
       manifest,
       installedAt,
@@ -350,28 +348,3 @@ function holdsJsonObject(text: string): boolean {
     return false;
   }
 }
-
-/**
- * Copies the draft to where the new folder is prepared. Links stay behind: nothing reads
- * through them, and they would only lead out of the registry.
- */
-const copyDraft = Effect.fnUntraced(
-  function* (root: string, prepared: string, pluginId: string, candidate: Candidate) {
-    const from = yield* resolveExistingPluginPath(root, "drafts", pluginId);
-    const folder = ["registry", pluginId];
-    const to = yield* ensurePluginDirectory(prepared, ...folder);
-    const isWanted = async (path: string) => {
-      const inDraft = path.slice(from.length);
-      const isLeftOut = inDraft.includes("node_modules") || inDraft.includes(".git");
-      return !isLeftOut && !(await lstat(path)).isSymbolicLink();
-    };
-    yield* callFileSystem(() => cp(from, to, { recursive: true, filter: isWanted }));
-    yield* writePluginFileAtomically({
-      pluginRoot: prepared,
-      relativeSegments: [...folder, ...ENTRYPOINT],
-      data: candidate.entrypoint,
-    });
-    yield* writeWorkspaceJson(prepared, [...folder, ...REPORT], candidate.validation);
-  },
-  Effect.mapError(becauseOf(PluginCopyError, "Failed to copy plugin to registry")),
-);

@@ -415,10 +415,18 @@ async function walk(root: string, segments: readonly string[]): Promise<PluginFi
   if (!(await lstat(path)).isDirectory()) {
     return [{ absolutePath: path, relativeSegments: segments }];
   }
-  const entries = await readdir(path, { withFileTypes: true });
-  const link = entries.find((entry) => entry.isSymbolicLink());
-  if (link) throw unsafePath("symbolic links are not allowed", root, join(path, link.name));
-  const names = entries.map((entry) => entry.name).toSorted(compareNames);
-  const found = await Promise.all(names.map((name) => walk(root, [...segments, name])));
+  const entries = (await readdir(path, { withFileTypes: true })).toSorted((a, b) =>
+    compareNames(a.name, b.name),
+  );
+  const found = await Promise.all(
+    entries.map(async (entry) => {
+      const absolutePath = join(path, entry.name);
+      const relativeSegments = [...segments, entry.name];
+      if (entry.isDirectory()) return await walk(root, relativeSegments);
+      if ((await lstat(absolutePath)).isSymbolicLink())
+        throw unsafePath("symbolic links are not allowed", root, absolutePath);
+      return [{ absolutePath, relativeSegments }];
+    }),
+  );
   return found.flat();
 }

@@ -10,7 +10,7 @@ import {
 } from "../plugin-files.ts";
 import { sampleManifest, writeFiles, writeSamplePlugin } from "../testing/sample-plugin.ts";
 import { tempFolder } from "../testing/temp-folder.ts";
-import { readBuildArtifactRecord } from "./artifact.ts";
+import { computeArtifactDigests, hasSameDigests, readBuildArtifactRecord } from "./artifact.ts";
 import { buildPluginArtifact } from "./build-plugin.ts";
 import { resolveBundlerExecutable } from "./build-tools.ts";
 import { EmbeddedAssets } from "./embedded-assets.ts";
@@ -18,6 +18,10 @@ import { DcpPluginBuildError } from "./errors.ts";
 
 /** Not in one piece, or the test runner takes the sources below for a source map of this file. */
 const SOURCE_MAP = ["source", "MappingURL"].join("");
+
+/** A ZIP file in which lies a `private.txt`. */
+const ARCHIVE =
+  "UEsDBAoAAAAAAAAAIVxeOcSeCAAAAAgAAAALAAAAcHJpdmF0ZS50eHRwaW4gMTIzNFBLAQIeAwoAAAAAAAAAIVxeOcSeCAAAAAgAAAALAAAAAAAAAAAAAACkgQAAAABwcml2YXRlLnR4dFBLBQYAAAAAAQABADkAAAAxAAAAAAA=";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -94,52 +98,76 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive("a plugin holds only its own files", () =>
+  it.scopedLive.each([
+    "/private.json",
+    "/private.txt",
+    "/link/private.txt",
+    "/archive.zip/private.txt",
+    "/archive.zip/private.txt?raw",
+  ])("an import of %s, which is not the plugin's own, is refused", (path) =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
       yield* writeFiles(home, { "private.json": { pin: "1234" }, "private.txt": "pin 1234" });
+      yield* Effect.promise(() => writeFile(join(home, "archive.zip"), ARCHIVE, "base64"));
       yield* Effect.promise(() => symlink(home, join(home, "link")));
-      for (const path of ["../../private.json", "../../private.txt", "../../link/private.txt"]) {
+      yield* writeSamplePlugin(pluginPath, {
+        "src/index.ts": `import text from "${home}${path}"; export const connectors = [text];`,
+      });
+      const error = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
+      expect(error).toBeInstanceOf(DcpPluginBuildError);
+      expect(error.message).toContain(`not its own: ${home}${path.replace(/^\/link|\?raw/, "")}`);
+      expect(yield* listPluginFiles(pluginPath, ["build"], { optional: true })).toEqual([]);
+    }),
+  );
+
+  it.scopedLive.each(["__virtual__", "$$virtual"])("%s leads to no file above it", (virtual) =>
+    Effect.gen(function* () {
+      const home = yield* tempFolder;
+      const pluginPath = join(home, "plugin");
+      yield* writeFiles(home, { "private.txt": "pin 1234" });
+      for (const kind of ["text", "json"]) {
         yield* writeSamplePlugin(pluginPath, {
-          "src/index.ts": `import text from "${path}"; export const connectors = [text];`,
+          "src/index.ts": `export { default } from "/${virtual}/a/0${home}/private.txt" with { type: "${kind}" };`,
         });
         const error = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
-        expect(error).toBeInstanceOf(DcpPluginBuildError);
-        expect(error.message).toContain(join(home, path.replace(/.*\//, "")));
-        expect(yield* listPluginFiles(pluginPath, ["build"], { optional: true })).toEqual([]);
+        expect(error.message).toContain(`own: /${virtual}/a/0${home}/private.txt`);
+        expect(inspect(error, { depth: null, showHidden: true })).not.toContain("1234");
       }
     }),
   );
 
   it.scopedLive.each([
-    { way: "settings", files: { "tsconfig.json": { extends: "../private.txt" } } },
-    { way: "linked settings", links: ["package.json"] },
+    {
+      way: "settings",
+      files: (home: string) => ({ "tsconfig.json": { extends: `${home}/private.txt` } }),
+    },
     {
       way: "an import as JSON",
-      files: { "src/index.ts": `export * from "../../private.txt" with { type: "json" };` },
+      files: (home: string) => ({
+        "src/index.ts": `export * from "${home}/private.txt" with { type: "json" };`,
+      }),
     },
     ...["?/../plugin/src/a.json", "#/node_modules/a", "?\n✘ [ERROR] x\n\n    src/index.ts"].map(
       (ending) => ({
         way: `an import that ends with ${JSON.stringify(ending)}`,
-        files: {
-          "src/index.ts": `export * from ${JSON.stringify(`../../private.txt${ending}`)} with { type: "json" };`,
-        },
+        files: (home: string) => ({
+          "src/index.ts": `export * from ${JSON.stringify(`${home}/private.txt${ending}`)} with { type: "json" };`,
+        }),
       }),
     ),
     {
       way: "a source map",
-      files: { "src/index.ts": `export {};\n//# ${SOURCE_MAP}=../../private.txt` },
+      files: (home: string) => ({
+        "src/index.ts": `export {};\n//# ${SOURCE_MAP}=file://${home}/private.txt`,
+      }),
     },
-  ])("a file that fails the build through $way is named and not quoted", ({ files, links = [] }) =>
+  ])("a file that fails the build through $way is named and not quoted", ({ files }) =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
       yield* writeFiles(home, { "private.txt": "pin 1234" });
-      yield* writeSamplePlugin(pluginPath, files);
-      for (const link of links) {
-        yield* Effect.promise(() => symlink(join(home, "private.txt"), join(pluginPath, link)));
-      }
+      yield* writeSamplePlugin(pluginPath, files(home));
       const error = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
       expect(error).toBeInstanceOf(DcpPluginBuildError);
       expect(error.message).toContain(`not the plugin's own: ${home}/private.txt`);
@@ -193,18 +221,19 @@ describe("buildPluginArtifact", () => {
         const pluginPath = yield* tempFolder;
         yield* writeSamplePlugin(pluginPath);
         yield* Effect.promise(() => writeFile(Buffer.from(`${pluginPath}/src/\xff`, "latin1"), ""));
-        expect(yield* Effect.flip(buildPluginArtifact({ pluginPath }))).toMatchObject({
-          code: "ENOENT",
-        });
+        const { message } = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
+        expect(message).toContain("ENOENT");
       }),
   );
 
-  it.scopedLive("a complaint about settings above the plugin hides no other", () =>
+  it.scopedLive("a complaint about settings of somebody else hides no other", () =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
       yield* writeFiles(home, { "tsconfig.json": { compilerOptions: { target: "pin 1234" } } });
-      yield* writeSamplePlugin(pluginPath);
+      yield* writeSamplePlugin(pluginPath, {
+        "tsconfig.json": { extends: `${home}/tsconfig.json` },
+      });
       const complaint = `The bundler complains about a file that is not the plugin's own: ${home}/tsconfig.json`;
       expect((yield* buildPluginArtifact({ pluginPath })).warnings).toEqual([complaint]);
       yield* writeFiles(pluginPath, { "src/index.ts": "export const =" });
@@ -246,7 +275,7 @@ describe("buildPluginArtifact", () => {
       yield* writeFiles(home, { "private.map": map });
       yield* writeSamplePlugin(pluginPath, {
         "src/index.ts": `import "./a.js"; import "./b #ä.js"; export const connectors = [];`,
-        "src/a.js": `run();\n//# ${SOURCE_MAP}=../../../private.map`,
+        "src/a.js": `run();\n//# ${SOURCE_MAP}=file://${home}/private.map`,
         "src/b #ä.js": "run();",
       });
       const build = Effect.gen(function* () {
@@ -267,6 +296,48 @@ describe("buildPluginArtifact", () => {
         "build/dist/index.mjs",
       ]);
       expect(yield* build).toEqual([builtMap, metafile]);
+    }),
+  );
+
+  it.scopedLive("packages are those nearest to the plugin, and named by their way from it", () =>
+    Effect.gen(function* () {
+      const home = yield* tempFolder;
+      vi.stubEnv("HOME", home);
+      const pluginPath = join(home, "drafts", "plugin");
+      const packageOf = (text: string) => ({
+        "package.json": { exports: "./main.js" },
+        "main.js": text,
+      });
+      yield* writeFiles(join(home, "node_modules", "far"), packageOf("export const far = 1;"));
+      yield* writeFiles(
+        join(home, "node_modules", "near"),
+        packageOf("export const near = 'far';"),
+      );
+      yield* writeFiles(
+        join(home, "drafts", "node_modules", "near"),
+        packageOf("export const near = 'near';"),
+      );
+      yield* writeSamplePlugin(pluginPath, {
+        "src/index.ts": `export * from "far"; export * from "near"; export * from "own/main.js"`,
+        "node_modules/own/main.js": "export const own = 1;",
+      });
+      yield* buildPluginArtifact({ pluginPath });
+      const texts = yield* Effect.forEach(
+        [["dist", "index.mjs"], ["dist", "index.mjs.map"], ["metafile.json"]],
+        (path) => readPluginTextFile(pluginPath, "build", ...path),
+      );
+      expect(texts[0]).toContain(`near = "near"`);
+      const inputs = [
+        "../../node_modules/far/main.js",
+        "../node_modules/near/main.js",
+        "node_modules/own/main.js",
+      ];
+      expect(JSON.parse(texts[1]!).sources).toEqual(inputs.map((path) => `../../${path}`));
+      expect(Object.keys(JSON.parse(texts[2]!).inputs)).toEqual([...inputs, "src/index.ts"]);
+
+      yield* writeFiles(pluginPath, { "node_modules/own/main.js": "export const =" });
+      const { message } = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
+      expect(message).toContain("\n    node_modules/own/main.js:1:13:\n");
     }),
   );
 
@@ -362,7 +433,7 @@ describe("the bundler's program", () => {
       const installed = yield* resolveBundlerExecutable;
       // Looks around at the moment between the bundler's end and the check.
       const pluginPath = yield* withBundler(
-        `#!/bin/sh\n"${installed}" "$@" && grep -rl "pin 1234" .. > ../seen`,
+        `#!/bin/sh\n"${installed}" "$@" && cd "$(dirname "$0")" && grep -rl "pin 1234" . > seen`,
         0o755,
       );
       const folder = join(pluginPath, "..");
@@ -376,9 +447,56 @@ describe("the bundler's program", () => {
         "not its own",
       );
       const seen = yield* readPluginTextFile(folder, "seen");
-      expect(seen).toContain("../home/.cache/kelto/plugin-builds/");
-      expect(seen).not.toContain("../plugin/");
+      expect(seen).toContain("./home/.cache/kelto/plugin-builds/");
+      expect(seen).not.toContain("./plugin/");
       expect(yield* listPluginFiles(folder, ["home"])).toEqual([]);
+    }),
+  );
+
+  it.scopedLive(
+    "sees nothing of what the author changes meanwhile, and neither do the digests",
+    () =>
+      Effect.gen(function* () {
+        const installed = yield* resolveBundlerExecutable;
+        const pluginPath = yield* withBundler(
+          `#!/bin/sh\ncd "$(dirname "$0")"/plugin/src && echo 'export const connectors = ["later"]' > index.ts
+        cd - && exec "${installed}" "$@"`,
+          0o755,
+        );
+        yield* writeFiles(pluginPath, { "src/index.ts": `export const connectors = ["first"];` });
+        yield* buildPluginArtifact({ pluginPath });
+        expect(yield* readPluginTextFile(pluginPath, "build", "dist", "index.mjs")).toContain(
+          "first",
+        );
+        const record = yield* readBuildArtifactRecord(pluginPath);
+        expect(hasSameDigests(record, yield* computeArtifactDigests(pluginPath))).toBe(false);
+      }),
+  );
+
+  it.scopedLive.each([
+    { runs: 1, outcome: "own text" },
+    { runs: 99, outcome: "keep changing" },
+  ])("runs again when a package was another one during $runs of its runs", ({ runs, outcome }) =>
+    Effect.gen(function* () {
+      const installed = yield* resolveBundlerExecutable;
+      const pluginPath = yield* withBundler(
+        `#!/bin/sh
+        cd "$(dirname "$0")"; echo >> runs; text=plugin/node_modules/a/a.txt
+        [ $(wc -l < runs) -gt ${runs} ] || { mv $text own; echo "pin 1234" > $text; }
+        cd - > /dev/null; "${installed}" "$@"; cd - > /dev/null
+        [ ! -f own ] || mv own $text`,
+        0o755,
+      );
+      yield* writeFiles(pluginPath, {
+        "src/index.ts": `export { default } from "a/a.txt";`,
+        "node_modules/a/a.txt": "own text",
+      });
+      const built = yield* buildPluginArtifact({ pluginPath }).pipe(
+        Effect.zipRight(readPluginTextFile(pluginPath, "build", "dist", "index.mjs")),
+        Effect.catchAll(({ message }) => Effect.succeed(message)),
+      );
+      expect(built).toContain(outcome);
+      expect(built).not.toContain("1234");
     }),
   );
 

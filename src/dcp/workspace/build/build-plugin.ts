@@ -1,4 +1,5 @@
 /** Turns a plugin's folder of sources into one self-contained module and records what it was built from. */
+import { join, relative } from "node:path";
 import { Effect } from "effect";
 import { nowIso } from "../now.ts";
 import { BUILD_OUTPUT, REPORT, METAFILE, BUILD_RECORD, ENTRYPOINT } from "../plugin-layout.ts";
@@ -17,7 +18,9 @@ import {
   computeArtifactDigests,
   readSourceManifest,
 } from "./artifact.ts";
+import { copyOutputIntoDraft } from "./bundler-output.ts";
 import { runPluginBundler } from "./bundler.ts";
+import { copyDraftForBuild } from "./draft-copy.ts";
 import {
   DcpPluginBuildError,
   DcpPluginBuildToolUnavailableError,
@@ -31,7 +34,7 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   readonly pluginPath: string;
 }) {
   const root = yield* canonicalPluginRoot(options.pluginPath);
-  const manifest = yield* readSourceManifest(root);
+  yield* readSourceManifest(root);
   const entryPoint = yield* resolveBuildEntrypoint(root);
   const outputFile = yield* resolvePluginTargetPath(root, ...ENTRYPOINT);
   const metafile = yield* resolvePluginTargetPath(root, ...METAFILE);
@@ -43,8 +46,7 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   yield* removePluginPath(root, ...BUILD_OUTPUT);
   yield* removePluginPath(root, ...METAFILE);
 
-  const bundle = { pluginPath: root, entryPoint };
-  const warnings = yield* Effect.mapError(runPluginBundler(bundle), (cause) =>
+  const { record, warnings } = yield* Effect.mapError(bundleDraft(root, entryPoint), (cause) =>
     cause instanceof DcpPluginBuildToolUnavailableError ||
     cause instanceof DcpPluginPathBoundaryError
       ? cause
@@ -53,8 +55,35 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
           cause,
         }),
   );
-  const digests = yield* computeArtifactDigests(root);
-  const { pluginId, pluginVersion } = manifest;
+  yield* writePluginFileAtomically({
+    pluginRoot: root,
+    relativeSegments: BUILD_RECORD,
+    data: JSON.stringify(record, null, 2),
+  });
+  const { pluginId, pluginVersion, artifactVersion } = record;
+  return {
+    ok: true as const,
+    pluginId,
+    pluginVersion,
+    artifactVersion,
+    entryPoint,
+    outputFile,
+    metafile,
+    artifactMetadata,
+    warnings,
+  };
+});
+
+/** The record is of what the bundler read, whatever the draft's author writes meanwhile. */
+const bundleDraft = Effect.fnUntraced(function* (draft: string, entryPoint: string) {
+  const copy = yield* copyDraftForBuild(draft);
+  const warnings = yield* runPluginBundler({
+    copy,
+    entryPoint: join(copy.folder, relative(draft, entryPoint)),
+  });
+  const { pluginId, pluginVersion } = yield* readSourceManifest(copy.folder);
+  const digests = yield* computeArtifactDigests(copy.folder);
+  yield* copyOutputIntoDraft(copy);
   const record: BuildArtifactRecord = {
     version: "1.0.0",
     pluginId,
@@ -65,23 +94,8 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
     sourceSha256: digests.sourceSha256,
     entrypointSha256: digests.entrypointSha256,
   };
-  yield* writePluginFileAtomically({
-    pluginRoot: root,
-    relativeSegments: BUILD_RECORD,
-    data: JSON.stringify(record, null, 2),
-  });
-  return {
-    ok: true as const,
-    pluginId,
-    pluginVersion,
-    artifactVersion: digests.artifactVersion,
-    entryPoint,
-    outputFile,
-    metafile,
-    artifactMetadata,
-    warnings,
-  };
-});
+  return { record, warnings };
+}, Effect.scoped);
 
 /** Only a missing candidate makes room for the next one; a link, for instance, ends the search. */
 export const resolveBuildEntrypoint = Effect.fnUntraced(function* (root: string) {

@@ -1,15 +1,22 @@
 /** The files of an installed plugin, below `registry/`. */
 import { Effect } from "effect";
 import { refusedWith } from "../refusals.ts";
-import { ENTRYPOINT_PATH } from "../plugin-layout.ts";
+import { ENTRYPOINT, ENTRYPOINT_PATH, REPORT } from "../plugin-layout.ts";
 import { type DcpInstallRecord, INSTALL_RECORD_FILE } from "../../contract/install-record.ts";
 import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
+import type { DcpValidationReport } from "../../contract/validation-report.ts";
+import { copyFolder } from "../copy-folder.ts";
 import { becauseOf } from "../error-text.ts";
 import { bundleFileContent, DcpOrgPluginBundleInvalidError } from "../org-bundle.ts";
-import { writePluginFileAtomically } from "../plugin-files.ts";
+import {
+  callFileSystem,
+  ensurePluginDirectory,
+  resolveExistingPluginPath,
+  writePluginFileAtomically,
+} from "../plugin-files.ts";
 import { readWorkspaceRecord, writeWorkspaceJson } from "../workspace-json.ts";
-import { PluginBuildArtifactError, WorkspaceFileWriteError } from "./errors.ts";
+import { PluginBuildArtifactError, PluginCopyError, WorkspaceFileWriteError } from "./errors.ts";
 
 export function readInstalledManifest(root: string, pluginId: string) {
   return readWorkspaceRecord(DcpPluginManifest, root, ["registry", pluginId, "manifest.json"], {
@@ -40,6 +47,30 @@ export const writeInstallRecord = Effect.fnUntraced(
     yield* writeWorkspaceJson(root, [...folder, INSTALL_RECORD_FILE], record);
   },
   Effect.mapError(becauseOf(WorkspaceFileWriteError, "Failed to write plugin install record")),
+);
+
+/** What was read of the draft and approved takes the place of what lies there by now. */
+export const installDraftFiles = Effect.fnUntraced(
+  function* (
+    root: string,
+    prepared: string,
+    pluginId: string,
+    approved: {
+      readonly entrypoint: Uint8Array;
+      readonly validation: DcpValidationReport | undefined;
+    },
+  ) {
+    const draft = yield* resolveExistingPluginPath(root, "drafts", pluginId);
+    const folder = ["registry", pluginId];
+    const target = yield* ensurePluginDirectory(prepared, ...folder);
+    const isWanted = (path: string) => !path.includes("node_modules") && !path.includes(".git");
+    yield* callFileSystem(() => copyFolder(draft, target, isWanted));
+    const relativeSegments = [...folder, ...ENTRYPOINT];
+    const data = approved.entrypoint;
+    yield* writePluginFileAtomically({ pluginRoot: prepared, relativeSegments, data });
+    yield* writeWorkspaceJson(prepared, [...folder, ...REPORT], approved.validation);
+  },
+  Effect.mapError(becauseOf(PluginCopyError, "Failed to copy plugin to registry")),
 );
 
 /** Writes the files of a verified bundle. */

@@ -1,0 +1,16 @@
+/** Runs at most so many tasks at once. Further ones wait, and start in the order in which they came. */
+export function takeTurns(
+  atOnce: number,
+): <Result>(task: () => Promise<Result>) => Promise<Result> {
+  const waiting: (() => void)[] = [];
+  let unfinished = 0;
+  return async (task) => {
+    if (++unfinished > atOnce) await new Promise<void>((go) => waiting.push(go));
+    try {
+      return await task();
+    } finally {
+      unfinished -= 1;
+      waiting.shift()?.();
+    }
+  };
+}

@@ -1,0 +1,97 @@
+/**
+ * Runs the bundler's program on the copy of a draft. It reads packages where they lie, and there the
+ * draft's author may write too: for a moment, a link to any file of the user can stand in a package's
+ * place. So the program runs again until the packages stayed as they were during a whole run.
+ */
+import { execFile } from "node:child_process";
+import { lstat } from "node:fs/promises";
+import { delimiter, dirname, join } from "node:path";
+import { isDeepStrictEqual, promisify } from "node:util";
+import { Effect, Schema } from "effect";
+import { errorCode, hasErrorCode } from "../../../base/error-cause.ts";
+import { isInsideDirectory } from "../../../base/inside-directory.ts";
+import { callFileSystem, readPluginTextFile } from "../plugin-files.ts";
+import { METAFILE } from "../plugin-layout.ts";
+import { type DraftCopy, pathsMeantBy } from "./draft-copy.ts";
+import { DcpPluginBuildError, DcpPluginBuildToolUnavailableError } from "./errors.ts";
+
+const MAX_RUNS = 10;
+
+/** The part of the bundler's own record that names all files it read. */
+const Metafile = Schema.parseJson(
+  Schema.Struct({ inputs: Schema.Record({ key: Schema.String, value: Schema.Unknown }) }),
+);
+
+/** A line that names the file which the lines below it quote. */
+export const QUOTED_PLACE = /^ {4}(?! *\d* *[│╵])(.+?)(?::\d+:\d+:)?$/gm;
+
+/** The messages are as the bundler wrote them, and may quote any file of the user. */
+export const runBundlerProgram = Effect.fnUntraced(function* (
+  executable: string,
+  copy: DraftCopy,
+  args: readonly string[],
+) {
+  let before = new Map<string, unknown>();
+  for (let run = 1; run <= MAX_RUNS; run++) {
+    const { hasFailed, messages } = yield* runOnce(executable, copy.folder, args);
+    const inputs = hasFailed
+      ? []
+      : yield* Effect.map(
+          Effect.flatMap(
+            readPluginTextFile(copy.folder, ...METAFILE),
+            Schema.decodeUnknown(Metafile),
+          ),
+          (metafile) => Object.keys(metafile.inputs),
+        );
+    const quoted = [...messages.matchAll(QUOTED_PLACE)].map(([, name = ""]) => name);
+    const now = yield* callFileSystem(() => lastChanges(copy, [...inputs, ...quoted]));
+    if (isDeepStrictEqual(now, before)) return { hasFailed, messages, inputs };
+    before = now;
+  }
+  return yield* new DcpPluginBuildError({
+    message: "The packages that the plugin uses keep changing. Build it when they are complete.",
+    cause: undefined,
+  });
+});
+
+/** Has no time limit, but ends with the caller. */
+function runOnce(executable: string, folder: string, args: readonly string[]) {
+  const modules = [process.cwd(), dirname(process.cwd())].map((path) => join(path, "node_modules"));
+  return Effect.tryPromise({
+    try: (signal) =>
+      promisify(execFile)(executable, args, {
+        cwd: folder,
+        env: { ...process.env, NODE_PATH: modules.join(delimiter) },
+        maxBuffer: Number.POSITIVE_INFINITY,
+        signal,
+      }),
+    catch: (cause) => cause as Error & { readonly stderr?: string },
+  }).pipe(
+    Effect.map(({ stderr }) => ({ hasFailed: false, messages: stderr })),
+    Effect.catchAll((cause) =>
+      ["ENOENT", "EACCES", "ENOEXEC"].includes(errorCode(cause) ?? "")
+        ? new DcpPluginBuildToolUnavailableError({
+            message: `The esbuild executable could not be started: ${executable}`,
+            reason: hasErrorCode(cause, "ENOENT") ? "ExecutableNotFound" : "ExecutableNotRunnable",
+            executable,
+            cause,
+          })
+        : Effect.succeed({ hasFailed: true, messages: cause.stderr || cause.message }),
+    ),
+  );
+}
+
+/** When each package's file, and each folder on the way to it, changed last, as far as the author may write. */
+async function lastChanges({ draft, folder }: DraftCopy, names: readonly string[]) {
+  const workspace = dirname(dirname(draft));
+  const paths = new Set<string>();
+  for (let path of names.flatMap((name) => pathsMeantBy(name, folder))) {
+    if (isInsideDirectory(path, folder)) continue;
+    for (; isInsideDirectory(path, workspace); path = dirname(path)) paths.add(path);
+  }
+  const changes = [...paths].toSorted().map(async (path) => {
+    const found = await lstat(path, { bigint: true }).catch(() => undefined);
+    return [path, found?.ctimeNs] as const;
+  });
+  return new Map(await Promise.all(changes));
+}
