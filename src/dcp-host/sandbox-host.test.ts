@@ -202,6 +202,14 @@ describe("a plugin in the sandbox process", () => {
     );
   });
 
+  it("has no rights of the built-in plugin when it takes that one's place after the check", async () => {
+    const input = writeCsvPlugin(root, {});
+    const { url } = await loopbackServer((_, response) => response.end());
+    const source = moduleReturning(`return (await context.httpFetch("${url}")).status`);
+    writeFileSync(join(input.pluginPath, "src/index.js"), source.replace('"open"', '"local"'));
+    await expect(rowsOf(input)).rejects.toThrow("No network permission declared in manifest");
+  });
+
   it("finds no way out", async () => {
     const environment = { level: "allow", allowedVars: ["*"], denyVars: [] };
     const found = await run(

@@ -20,7 +20,6 @@ import { createDcpHostEgress, type DcpHostEgress } from "./egress/broker.ts";
 import { fetchWithPinnedAddresses } from "./egress/pinned-fetch.ts";
 import { isDcpSecretHostApproved, resolveDcpLocalSecretValue } from "./local-secrets.ts";
 import { dcpPermissionDecisionStore } from "./permissions/permission-decisions.ts";
-import { isSameDecisionKey } from "./permissions/prompt-refusal.ts";
 import {
   DcpSandboxRpcGroup,
   type ExecuteDcpPluginPayload,
@@ -65,7 +64,6 @@ export async function executeDcpPluginInSandbox(
     pluginId,
     pluginVersion,
     permissions: hostPermissions,
-    trustTier: request.trustTier,
     approvedSecretNames: request.secretNames,
   });
   const redact = (value: unknown) => egress.redactExecutionValue(requestId, value);
@@ -187,8 +185,6 @@ function storeReturnedPermissionDecisions(
   decisions: readonly unknown[],
   snapshot: readonly PermissionDecision[],
 ): void {
-  for (const decision of decisions.filter(Schema.is(DcpPluginPermissionDecisionSchema))) {
-    const before = snapshot.find((stored) => isSameDecisionKey(stored, decision));
-    dcpPermissionDecisionStore.recordDecisionIfUnchanged(decision, before);
-  }
+  const isDecision = Schema.is(DcpPluginPermissionDecisionSchema);
+  dcpPermissionDecisionStore.recordDecisionsIfUnchanged(decisions.filter(isDecision), snapshot);
 }

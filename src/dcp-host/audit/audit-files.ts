@@ -35,9 +35,9 @@ export class DcpAuditPathBoundaryError extends Data.TaggedError("DcpAuditPathBou
 }> {}
 
 /** `day` is a UTC date, YYYY-MM-DD. */
-export function appendDcpAuditLine(day: string, line: string): void {
+export function appendDcpAuditLines(day: string, lines: readonly string[]): void {
   const boundary = resolveDcpAuditBoundary();
-  appendLine(boundary, chooseDcpAuditFile(boundary, day), line);
+  appendLines(boundary, chooseDcpAuditFile(boundary, day), lines);
   for (const name of listDcpAuditFiles(boundary).slice(0, -DCP_AUDIT_KEEP_FILES)) {
     rmSync(join(boundary.directory, name), { force: true });
   }
@@ -128,7 +128,7 @@ function chooseDcpAuditFile(boundary: Boundary, day: string): string {
   return pathOf(isFull ? Math.min(current + 1, LAST_SEQUENCE) : current);
 }
 
-function appendLine(boundary: Boundary, path: string, line: string): void {
+function appendLines(boundary: Boundary, path: string, lines: readonly string[]): void {
   validateDcpAuditDirectory(boundary);
   if (!isInsideDirectory(path, boundary.directory)) {
     throw unsafe(boundary, "audit log file is outside the audit directory", path);
@@ -143,7 +143,7 @@ function appendLine(boundary: Boundary, path: string, line: string): void {
       throw unsafe(boundary, "opened audit log file failed boundary validation", path);
     }
     fchmodSync(file, 0o600);
-    writeFileSync(file, `${endsInsideLine(file, opened.size) ? "\n" : ""}${line}\n`);
+    writeFileSync(file, `${endsInsideLine(file, opened.size) ? "\n" : ""}${lines.join("\n")}\n`);
   } finally {
     closeSync(file);
   }

@@ -45,6 +45,19 @@ describe("writing", () => {
     },
   );
 
+  it("loses no other entry of a run with one that it cannot write", async () => {
+    const broken = {
+      get eventType() {
+        throw new Error("broken");
+      },
+    };
+    recordDcpAuditDiagnostics({
+      auditEvents: [broken, { eventType: "installed" }],
+      violations: [{}],
+    });
+    expect(await loggedEvents()).toHaveLength(2);
+  });
+
   it("deletes the oldest file, and none of another name", () => {
     const old = Array.from(
       { length: DCP_AUDIT_KEEP_FILES },

@@ -11,7 +11,11 @@ import type {
 } from "../../contract/desktop-contract/plugin-permissions.ts";
 import { sanitizeAuditEvent } from "../../dcp/contract/audit-redaction.ts";
 import type { FreeRecord } from "../../dcp/contract/fields.ts";
-import { appendDcpAuditLine, DcpAuditPathBoundaryError, readDcpAuditLines } from "./audit-files.ts";
+import {
+  appendDcpAuditLines,
+  DcpAuditPathBoundaryError,
+  readDcpAuditLines,
+} from "./audit-files.ts";
 import type { PermissionDecision } from "../protocol.ts";
 
 const DCP_AUDIT_DEFAULT_PAGE_SIZE = 100;
@@ -20,11 +24,7 @@ type Query = typeof DcpAuditLogQuerySchema.Type;
 type Entry = typeof DcpAuditLogEntrySchema.Type & { readonly data: FreeRecord };
 
 export function recordDcpAuditEvent(event: FreeRecord): void {
-  writeDcpAuditEntry("audit_event", event);
-}
-
-export function recordDcpPermissionViolation(violation: FreeRecord): void {
-  writeDcpAuditEntry("permission_violation", violation);
+  writeDcpAuditEntries([["audit_event", event]]);
 }
 
 /** What a run has recorded: its events, then its violations. */
@@ -32,9 +32,14 @@ export function recordDcpAuditDiagnostics(run: {
   readonly auditEvents?: unknown;
   readonly violations?: unknown;
 }): void {
-  const recordsOf = (list: unknown) => listOrEmpty(list).filter(isPlainRecord);
-  for (const event of recordsOf(run.auditEvents)) recordDcpAuditEvent(event);
-  for (const violation of recordsOf(run.violations)) recordDcpPermissionViolation(violation);
+  const entriesOf = (type: EntryType, list: unknown) =>
+    listOrEmpty(list)
+      .filter(isPlainRecord)
+      .map((record) => [type, record] as const);
+  writeDcpAuditEntries([
+    ...entriesOf("audit_event", run.auditEvents),
+    ...entriesOf("permission_violation", run.violations),
+  ]);
 }
 
 export function recordPermissionDecision(decision: PermissionDecision): void {
@@ -43,14 +48,8 @@ export function recordPermissionDecision(decision: PermissionDecision): void {
   console.log(
     `[dcp-audit] ${eventType.toUpperCase()} ${permissionType} plugin=${pluginId}@${pluginVersion} resource=${resource} by=${decidedBy.actorType}:${decidedBy.actorId ?? "N/A"}`,
   );
-  writeDcpAuditEntry(granted ? "permission_grant" : "permission_denial", {
-    eventType,
-    pluginId,
-    pluginVersion,
-    permissionType,
-    resource,
-    ...decidedBy,
-  });
+  const about = { eventType, pluginId, pluginVersion, permissionType, resource, ...decidedBy };
+  writeDcpAuditEntries([[granted ? "permission_grant" : "permission_denial", about]]);
 }
 
 /** Newest first. A full log has a third of a million entries, so only those of the page are held. */
@@ -80,15 +79,28 @@ export async function readDcpAuditLog(
   return { entries, nextCursor: last?.id ?? null };
 }
 
-function writeDcpAuditEntry(type: string, record: FreeRecord): void {
+type EntryType = "audit_event" | "permission_violation" | "permission_grant" | "permission_denial";
+
+/** All at once, since each writing looks through the folder of the log. */
+function writeDcpAuditEntries(entries: readonly (readonly [EntryType, FreeRecord])[]): void {
+  const timestamp = new Date().toISOString();
+  const lines = entries.flatMap(([type, record]) =>
+    orReport(() => {
+      const data = sanitizeAuditEvent(record);
+      return JSON.stringify({ id: dcpAuditEntryId(timestamp, type, data), type, timestamp, data });
+    }),
+  );
+  if (lines.length > 0) orReport(() => appendDcpAuditLines(timestamp.slice(0, 10), lines));
+}
+
+/** An entry that fails takes no other with it. */
+function orReport<Result>(write: () => Result): Result | [] {
   try {
-    const timestamp = new Date().toISOString();
-    const data = sanitizeAuditEvent(record);
-    const id = dcpAuditEntryId(timestamp, type, data);
-    appendDcpAuditLine(timestamp.slice(0, 10), JSON.stringify({ id, type, timestamp, data }));
+    return write();
   } catch (error) {
     const kind = error instanceof DcpAuditPathBoundaryError ? error._tag : "UnknownError";
     console.error("[dcp-audit-log] Failed to write sanitized audit entry:", kind);
+    return [];
   }
 }
 

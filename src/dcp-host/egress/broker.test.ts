@@ -6,6 +6,7 @@ import {
   type DcpHostFetchRequest,
   MAX_RESPONSE_BODY_BYTES,
 } from "../../dcp/host-fetch/requests.ts";
+import { isSameDecisionKey } from "../permissions/prompt-refusal.ts";
 import type { PermissionDecision } from "../protocol.ts";
 import { LOOPBACK_NETWORK } from "../testing/test-plugins.ts";
 import { createDcpHostEgress } from "./broker.ts";
@@ -51,7 +52,7 @@ async function setUp(
     isApproved: (_plugin, _name, host) => host === "a.test",
     recordAudit: (event) => events.push(event),
     decisions: {
-      list: () => stored,
+      find: (key) => stored.find((decision) => isSameDecisionKey(decision, key)),
       recordDecisionIfUnchanged: (decision) => stored.push(decision),
     },
   });
@@ -60,7 +61,6 @@ async function setUp(
     pluginId: "shop",
     pluginVersion: "1",
     permissions: { network: { ...LOOPBACK_NETWORK, ...network }, secrets: [] },
-    trustTier: "local_user_trusted",
     approvedSecretNames: ["key", "empty"],
   });
   const send = (url: string, rest: Partial<DcpHostFetchRequest> = {}) =>
@@ -115,6 +115,14 @@ describe("the egress broker", () => {
       );
     }
     expect(reached).toHaveLength(1);
+  });
+
+  it("stores no more than 50 refusals of a run", async () => {
+    const { send, stored } = await setUp({ level: "prompt" });
+    for (let host = 0; host < 51; host++) {
+      await expect(send(`http://h${host}.test/`)).rejects.toThrow("was not approved");
+    }
+    expect(stored).toHaveLength(50);
   });
 
   it.each([

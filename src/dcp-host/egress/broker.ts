@@ -24,7 +24,12 @@ import {
   type DcpHostFetchResponse,
   DcpSecretHostApprovalRequiredError,
 } from "../../dcp/host-fetch/requests.ts";
-import type { DcpEgressBridgeError } from "../protocol.ts";
+import {
+  type ConsentCheck,
+  createConsentCheck,
+  type DecisionKey,
+} from "../permissions/prompt-refusal.ts";
+import type { DcpEgressBridgeError, PermissionDecision } from "../protocol.ts";
 import {
   type DcpEgressExecution,
   executeHostFetchHop,
@@ -37,7 +42,11 @@ const MAX_HOPS = 20;
 /** A shorter secret, such as the user name "api", may stand in a name by chance. */
 const SHORTEST_KEY = 8;
 
-export interface DcpHostEgressDependencies extends HopDependencies {
+export interface DcpHostEgressDependencies extends Omit<HopDependencies, "refuseWithoutConsent"> {
+  readonly decisions: {
+    find(key: DecisionKey): PermissionDecision | undefined;
+    recordDecisionIfUnchanged(decision: PermissionDecision, snapshot: undefined): unknown;
+  };
   readonly recordAudit: (event: { readonly eventType: string } & Record<string, unknown>) => void;
 }
 
@@ -55,6 +64,7 @@ export interface DcpHostEgress {
 interface Registration {
   readonly execution: DcpEgressExecution;
   readonly signal: AbortSignal;
+  readonly refuseWithoutConsent: ConsentCheck;
   readonly secretValues: Set<string>;
   /** For the values as they are now. */
   redactor?: SecretRedactor | undefined;
@@ -62,6 +72,7 @@ interface Registration {
 
 export function createDcpHostEgress(dependencies: DcpHostEgressDependencies): DcpHostEgress {
   const registrations = new Map<string, Registration>();
+  const { decisions } = dependencies;
   return {
     register(execution) {
       const { executionId } = execution;
@@ -70,7 +81,15 @@ export function createDcpHostEgress(dependencies: DcpHostEgressDependencies): Dc
       }
       const end = new AbortController();
       setMaxListeners(0, end.signal);
-      registrations.set(executionId, { execution, signal: end.signal, secretValues: new Set() });
+      registrations.set(executionId, {
+        execution,
+        signal: end.signal,
+        refuseWithoutConsent: createConsentCheck({
+          find: (key) => decisions.find(key),
+          store: (refusal) => void decisions.recordDecisionIfUnchanged(refusal, undefined),
+        }),
+        secretValues: new Set(),
+      });
       return () => {
         registrations.delete(executionId);
         end.abort();
@@ -124,9 +143,9 @@ export function knownFailure(error: unknown): typeof DcpEgressBridgeError.Type {
 async function executeHostFetch(
   registration: Registration,
   request: DcpHostFetchRequest,
-  dependencies: HopDependencies,
+  dependencies: DcpHostEgressDependencies,
 ) {
-  const { execution, signal, secretValues } = registration;
+  const { execution, signal, refuseWithoutConsent, secretValues } = registration;
   const resolveSecret = (pluginId: string, name: string) => {
     const value = dependencies.resolveSecret(pluginId, name);
     if (value && !secretValues.has(value)) {
@@ -145,6 +164,7 @@ async function executeHostFetch(
   for (let count = 0; count < MAX_HOPS; count++) {
     const { references, values, response } = await executeHostFetchHop(execution, hop, {
       ...dependencies,
+      refuseWithoutConsent,
       resolveSecret,
     });
     const url = resolveHostFetchRedirect(response, hop.request);

@@ -34,8 +34,12 @@ export const dcpPermissionDecisionStore = {
       );
   },
 
+  find(key: DecisionKey): PermissionDecision | undefined {
+    return openSlot(key).stored;
+  },
+
   isGranted(pluginId: string, pluginVersion: string, permission: Permission): boolean {
-    return openSlot({ ...permission, pluginId, pluginVersion }).stored?.granted ?? false;
+    return this.find({ ...permission, pluginId, pluginVersion })?.granted ?? false;
   },
 
   record(grant: typeof DcpPluginPermissionGrantInputSchema.Type): PermissionDecision {
@@ -65,16 +69,28 @@ export const dcpPermissionDecisionStore = {
     });
   },
 
-  /** For a run's decisions: what the user has decided since the snapshot stays, and the answer is false. */
+  /** For a run's decision: what the user has decided since the snapshot stays, and the answer is false. */
   recordDecisionIfUnchanged(
     decision: PermissionDecision,
     snapshot: PermissionDecision | undefined,
   ): boolean {
-    const { stored, save } = openSlot(decision);
-    const isUnchanged =
-      stored && snapshot ? sameDcpPermissionDecision(stored, snapshot) : stored === snapshot;
-    if (isUnchanged) save(decision);
-    return isUnchanged;
+    return this.recordDecisionsIfUnchanged([decision], snapshot ? [snapshot] : []) > 0;
+  },
+
+  /** The same for all decisions of a run, with one write. Gives how many were stored. */
+  recordDecisionsIfUnchanged(
+    decisions: readonly PermissionDecision[],
+    snapshot: readonly PermissionDecision[],
+  ): number {
+    const store = loadDcpPermissionDecisions();
+    const find = (list: readonly PermissionDecision[], key: DecisionKey) =>
+      list.find((decision) => isSameDecisionKey(decision, key));
+    const unchanged = decisions.filter((decision) => {
+      const [stored, before] = [find(store.decisions, decision), find(snapshot, decision)];
+      return stored && before ? sameDcpPermissionDecision(stored, before) : stored === before;
+    });
+    if (unchanged.length > 0) saveDecisions(store, unchanged);
+    return unchanged.length;
   },
 };
 
@@ -88,22 +104,36 @@ function decisionsPath(): string {
   );
 }
 
-/** The decision under one key, and the way to replace it. A file that cannot be read is then put aside. */
+/** The decision under one key, and the way to replace it. */
 function openSlot(key: DecisionKey) {
-  const { decisions, isUnreadable } = loadDcpPermissionDecisions();
+  const store = loadDcpPermissionDecisions();
   return {
-    stored: decisions.find((decision) => isSameDecisionKey(decision, key)),
-    save: (decision: PermissionDecision): PermissionDecision => {
-      const path = decisionsPath();
-      const others = decisions.filter((other) => !isSameDecisionKey(other, key));
-      if (isUnreadable) renameSync(path, `${path}.unreadable-${Date.now()}`);
-      replaceFileSync(
-        path,
-        JSON.stringify({ version: 1, decisions: [...others, decision] }, null, 2),
-      );
+    stored: store.decisions.find((decision) => isSameDecisionKey(decision, key)),
+    save(decision: PermissionDecision): PermissionDecision {
+      saveDecisions(store, [decision]);
       return decision;
     },
   };
+}
+
+/** Each takes the place of an earlier one with its key. A file that cannot be read is put aside. */
+function saveDecisions(store: LoadedDecisions, added: readonly PermissionDecision[]): void {
+  const path = decisionsPath();
+  const kept = new Map(store.decisions.map((decision) => [keyText(decision), decision]));
+  for (const decision of added) {
+    kept.delete(keyText(decision)); // the latest stand last
+    kept.set(keyText(decision), decision);
+  }
+  if (store.isUnreadable) renameSync(path, `${path}.unreadable-${Date.now()}`);
+  replaceFileSync(path, JSON.stringify({ version: 1, decisions: [...kept.values()] }, null, 2));
+}
+
+const keyText = ({ pluginId, pluginVersion, permissionType, resource }: DecisionKey) =>
+  JSON.stringify([pluginId, pluginVersion, permissionType, resource]);
+
+interface LoadedDecisions {
+  readonly decisions: readonly PermissionDecision[];
+  readonly isUnreadable: boolean;
 }
 
 const StoredDecisions = Schema.parseJson(
@@ -117,7 +147,7 @@ const StoredDecision = Schema.Struct({
   decidedBy: Schema.optional(DcpPluginPermissionActorSchema),
 });
 
-function loadDcpPermissionDecisions(): { decisions: PermissionDecision[]; isUnreadable: boolean } {
+function loadDcpPermissionDecisions(): LoadedDecisions {
   try {
     const text = readFileIfPresent(decisionsPath())?.toString();
     const stored = text === undefined ? [] : Schema.decodeSync(StoredDecisions)(text).decisions;

@@ -2,6 +2,7 @@
  * A running plugin cannot ask the user. So a use that needs consent is refused, and the refusal is stored
  * as a decision, which the window shows and the user can turn into a grant.
  */
+import type { DcpPermissionLevel } from "../../dcp/contract/permissions.ts";
 import type { PermissionDecision } from "../protocol.ts";
 
 export type DecisionKey = Pick<
@@ -18,6 +19,33 @@ export function isSameDecisionKey(a: DecisionKey, b: DecisionKey): boolean {
   );
 }
 
+/** Each stored refusal asks for the user's attention. Further ones of a run are only refused. */
+const MAX_PROMPTS = 50;
+
+/** Gives why a use is refused for want of the user's consent, or nothing. */
+export type ConsentCheck = (
+  key: DecisionKey,
+  action: string,
+  level: DcpPermissionLevel | undefined,
+) => string | undefined;
+
+/** For one run: a stored decision counts, and else a use that needs a question is refused. */
+export function createConsentCheck(decisions: {
+  readonly find: (key: DecisionKey) => PermissionDecision | undefined;
+  readonly store: (refusal: PermissionDecision, action: string) => void;
+}): ConsentCheck {
+  let refused = 0;
+  return (key, action, level) => {
+    const { permissionType, resource } = key;
+    const decision = decisions.find(key);
+    if (decision?.granted === false)
+      return `${permissionType} permission ${action} for ${resource} was denied by a stored decision`;
+    if (decision !== undefined || level !== "prompt") return undefined;
+    if (refused++ < MAX_PROMPTS) decisions.store(refusePrompt(key), action);
+    return `Permission prompt for ${permissionType} ${resource} was not approved`;
+  };
+}
+
 export function refusePrompt(key: DecisionKey): PermissionDecision {
   const actor = { actorType: "system", actorId: "runtime-no-approval-channel" } as const;
   const now = new Date().toISOString();
@@ -30,12 +58,3 @@ export function refusePrompt(key: DecisionKey): PermissionDecision {
     updatedAt: now,
   };
 }
-
-export const notApprovedText = ({ permissionType, resource }: DecisionKey): string =>
-  `Permission prompt for ${permissionType} ${resource} was not approved`;
-
-export const storedDenialText = (
-  { permissionType, resource }: DecisionKey,
-  action: string,
-): string =>
-  `${permissionType} permission ${action} for ${resource} was denied by a stored decision`;

@@ -12,20 +12,11 @@ import {
   evaluateNetworkPermission,
   evaluateSubprocessPermission,
 } from "../permissions/permission-policy.ts";
-import {
-  type DecisionKey,
-  isSameDecisionKey,
-  notApprovedText,
-  refusePrompt,
-  storedDenialText,
-} from "../permissions/prompt-refusal.ts";
+import { createConsentCheck, isSameDecisionKey } from "../permissions/prompt-refusal.ts";
 import type { PermissionDecision } from "../protocol.ts";
 import type { Diagnostics } from "./diagnostics.ts";
 
 export type PermissionChecker = (request: DcpPermissionCheckRequest) => DcpPermissionCheckResult;
-
-/** Each refused prompt rewrites the store and asks for the user's attention. Further ones are only refused. */
-const MAX_PROMPTS = 50;
 
 const OTHER_THAN_NETWORK = ["filesystem", "environment", "subprocess", "ipc"] as const;
 type PermissionType = (typeof OTHER_THAN_NETWORK)[number] | "network";
@@ -36,6 +27,13 @@ export function createDcpPermissionChecker(
   trustTier: DcpTrustTier,
   diagnostics: Diagnostics,
 ): PermissionChecker {
+  const refuseWithoutConsent = createConsentCheck({
+    find: (key) =>
+      [...stored, ...diagnostics.permissionDecisions].findLast((decision) =>
+        isSameDecisionKey(decision, key),
+      ),
+    store: (refusal, action) => recordRefusedPrompt(refusal, action, diagnostics),
+  });
   return (request) => {
     const { pluginId, pluginVersion, action, resource, context } = request;
     const type = OTHER_THAN_NETWORK.find((name) => action.startsWith(`${name}.`)) ?? "network";
@@ -54,19 +52,13 @@ export function createDcpPermissionChecker(
       diagnostics.violations.push(violation);
       return result;
     };
-    const denyBecause = (reason: string) => deny({ allowed: false, reason, requiresPrompt: false });
 
     const evaluation = evaluate(type, request, trustTier);
     if (!evaluation.allowed) return deny(evaluation);
-    const decision = [...stored, ...diagnostics.permissionDecisions].findLast((candidate) =>
-      isSameDecisionKey(candidate, key),
-    );
-    if (decision?.granted === false) return denyBecause(storedDenialText(key, action));
-    if (decision !== undefined || request.permissions[type]?.level !== "prompt") return evaluation;
-    const denial = denyBecause(notApprovedText(key));
-    if (diagnostics.permissionDecisions.length < MAX_PROMPTS)
-      recordRefusedPrompt(key, request, diagnostics);
-    return denial;
+    const reason = refuseWithoutConsent(key, action, request.permissions[type]?.level);
+    return reason === undefined
+      ? evaluation
+      : deny({ allowed: false, reason, requiresPrompt: false });
   };
 }
 
@@ -105,14 +97,20 @@ function evaluate(
 }
 
 function recordRefusedPrompt(
-  key: DecisionKey,
-  { pluginId, pluginVersion, action, resource }: DcpPermissionCheckRequest,
+  refusal: PermissionDecision,
+  action: string,
   diagnostics: Diagnostics,
 ): void {
-  const decision = refusePrompt(key);
-  const { permissionType, granted, decidedBy, updatedAt } = decision;
-  const about = { pluginId, pluginVersion, permissionType, action, ...(resource && { resource }) };
-  diagnostics.permissionDecisions.push(decision);
+  const { pluginId, pluginVersion, permissionType, resource, granted, decidedBy, updatedAt } =
+    refusal;
+  const about = {
+    pluginId,
+    pluginVersion,
+    permissionType,
+    action,
+    ...(resource !== "*" && { resource }),
+  };
+  diagnostics.permissionDecisions.push(refusal);
   diagnostics.auditEvents.push(
     { eventType: "permission_prompt_requested", ...about, requestedAt: updatedAt },
     {

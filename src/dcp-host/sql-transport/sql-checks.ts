@@ -22,6 +22,8 @@ const WRITE_WORDS = new Set(
 );
 /** Behind a table the grammar takes one of these for an alias, and SQL Server runs it. */
 const MSSQL_WRITE_WORDS = new Set(["SHUTDOWN", "RECONFIGURE", "CHECKPOINT", "REVERT"]);
+/** Runs one statement on the result of another. */
+const SNOWFLAKE_CHAIN = "->>";
 const NESTS_COMMENTS: readonly DcpSqlEngine[] = ["postgres", "redshift", "mssql"];
 const HAS_CASTS: readonly DcpSqlEngine[] = ["postgres", "redshift", "snowflake"];
 
@@ -63,7 +65,8 @@ function assertOneReadingStatement(
 ): Masked {
   const masked = mask(engine, sql, warehouseSyntax);
   const end = masked.sql.trimEnd().length - 1;
-  if (masked.statementSeparators.some((offset) => offset !== end)) {
+  const isChained = engine === "snowflake" && masked.sql.includes(SNOWFLAKE_CHAIN);
+  if (isChained || masked.statementSeparators.some((offset) => offset !== end)) {
     refuse(
       engine,
       "MultipleStatements",

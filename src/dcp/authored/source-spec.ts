@@ -116,7 +116,7 @@ export const DcpAuthoredSourceSpec = Schema.Struct({
   .pipe(
     Schema.filter(
       ({ request }) =>
-        isHttpsUrl(request.url.replace(/\{\{[^}]+\}\}/g, "x")) ||
+        isHttpsUrl(request.url.replace(/\{\{[^{}]+\}\}/g, "x")) ||
         "Authored source request.url must be an HTTPS URL",
       { identifier: "DcpAuthoredSourceSpec" },
     ),

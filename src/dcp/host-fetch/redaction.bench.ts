@@ -40,6 +40,8 @@ for (const piece of [
   String.raw`\u00e4`,
   "&amp;amp;amp;#228;&auml;&abcdefghijk",
   btoa("%2525252B+ab"),
+  secrets[0]!.slice(0, 16),
+  secrets[0]!.slice(0, -1),
 ]) {
   const text = piece.repeat(MAX_RESPONSE_BODY_BYTES / piece.length);
   measure(`nothing but ${piece}`, () => redactSecretValues(text, secrets), 2 * ordinaryMs);

@@ -47,6 +47,7 @@ describe("redactSecretValues", () => {
     ["in JSON, in base64", base64(`{"key":"${secret.replace("ä", String.raw`\u00e4`)}"}`)],
     ["escaped, in base64 in a path", `/v1/${base64(`?key=${encodeURIComponent(secret)}`)}`],
     ["escaped, in escaped base64", escaped(base64(`>>>???${encodeURI(secret)}`))],
+    ["in capitals, and escaped", encodeURIComponent(encodeURIComponent(secret)).toUpperCase()],
     ["in lines of base64", base64(`key: ${secret}`).replace(/.{8}/g, "$&\r\n")],
   ])("gives nothing of a text that holds a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("[REDACTED]");
@@ -73,6 +74,9 @@ describe("redactSecretValues", () => {
       values: ["abcdefghijklmnopz", "abc"],
       redacted: "[REDACTED]defghijklmnopq",
     },
+    { text: "0A1B2C3D4E", values: ["0a1b2c3d4e"], redacted: "[REDACTED]" },
+    { text: "İ 0A1B2C3D4E, Api", values: ["0a1b2c3d4e", "api"], redacted: "İ [REDACTED], Api" },
+    { text: "a".repeat(999), values: ["aaaaaaaa"], redacted: "[REDACTED]" },
     { text: "a RED b", values: ["RED"], redacted: "[REDACTED]" },
     { text: "100 % of a+b, %zz %ff", values: [secret], redacted: "100 % of a+b, %zz %ff" },
     {
@@ -140,6 +144,9 @@ it("finds the secrets that a redirect carries", () => {
     );
   expect(found("")).toEqual([]);
   expect(found(`key=${encodeURIComponent(encodeURIComponent(secret))}`)).toEqual(["password"]);
+  expect(
+    found(`key=${encodeURIComponent(secret.toUpperCase().replace("Ä", "ä").replace("Ö", "ö"))}`),
+  ).toEqual(["password"]);
   expect(found(`key=${encodeURIComponent(base64(`${user}:${secret}`))}`)).toEqual([
     "user",
     "password",

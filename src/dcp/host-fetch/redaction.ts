@@ -12,7 +12,9 @@ import type { DcpSecretReference } from "./requests.ts";
 
 const MARKER = "[REDACTED]";
 const BEGINNING_LENGTH = 16;
-/** Pieces of a shorter secret would be found in other data by chance. */
+/** A shorter text is found in the same letter case only, or it would be found in other data by chance. */
+const SHORTEST_IN_ANY_CASE = 8;
+/** The same holds for pieces of a shorter secret. */
 const SHORTEST_EMBEDDED_BYTES = 8;
 
 export interface SecretRedactor {
@@ -28,20 +30,20 @@ export function createSecretRedactor(values: readonly string[]): SecretRedactor 
     (value) => Buffer.byteLength(value) >= SHORTEST_EMBEDDED_BYTES,
   );
   const needles = secretNeedles(secrets, longSecrets);
-  const findNeedle = needleFinder(needles);
-  const findDecoded = needleFinder(decodedForms([...needles]));
+  const search = needleSearch(needles);
+  const searchDecoded = needleSearch(decodedForms(needles));
   const isInBase64 = base64Search(longSecrets);
   const isHidden = (text: string) => {
     let plainest = text;
-    for (plainest of decodings(text)) if (findDecoded(plainest, 0) !== undefined) return true;
+    for (plainest of decodings(text)) if (searchDecoded(plainest)(0)) return true;
     return isInBase64(plainest);
   };
   const redactText = (text: string) => {
-    if (needles.size === 0) return text;
-    const redacted = replaceNeedles(text, findNeedle, needles);
+    if (needles.length === 0) return text;
+    const redacted = replaceNeedles(text, search(text));
     // What is still there was encoded in another way or several times, or the marker itself holds it.
     const isLeft =
-      (redacted !== text && findNeedle(redacted, 0) !== undefined) || isHidden(redacted);
+      redacted === undefined || (redacted !== text && search(redacted)(0)) || isHidden(redacted);
     return isLeft ? MARKER : redacted;
   };
   return { redactText, redactDeep: (value) => copyRedacted(value, redactText, new Map()) };
@@ -64,10 +66,10 @@ export function findSecretReferencesInUrl(
   const variants = [url.href, ...decodings(url.href)];
   const known = references.filter(({ name }) => values.get(name));
   const valueOf = ({ name }: DcpSecretReference) => values.get(name)!;
-  const isThere = (text: string) =>
-    [...secretForms(text), ...decodedForms(secretForms(text))].some((form) =>
-      variants.some((variant) => variant.includes(form)),
-    );
+  const isThere = (value: string) => {
+    const search = needleSearch([...secretForms(value), ...decodedForms(secretForms(value))]);
+    return variants.some((variant) => search(variant)(0) !== undefined);
+  };
   return mergeSecretReferences(
     known.filter((reference) => isThere(valueOf(reference))),
     known.flatMap((a) =>
@@ -76,18 +78,14 @@ export function findSecretReferencesInUrl(
   );
 }
 
-/** Longest first. Two values joined by a colon are the credentials of basic authorization. */
-function secretNeedles(
-  secrets: readonly string[],
-  longSecrets: readonly string[],
-): ReadonlySet<string> {
+/** Two values joined by a colon are the credentials of basic authorization. */
+function secretNeedles(secrets: readonly string[], longSecrets: readonly string[]): string[] {
   const pairs = secrets.flatMap((a) => secrets.map((b) => `${a}:${b}`));
-  const forms = [
+  return [
     ...[...secrets, ...pairs].flatMap(secretForms),
     ...longSecrets.flatMap(embeddedForms),
     ...longSecrets.flatMap(secretForms).map(reversed),
   ];
-  return new Set(forms.toSorted((a, b) => b.length - a.length));
 }
 
 function secretForms(value: string): string[] {
@@ -130,9 +128,9 @@ function reversed(text: string): string {
 /** For a secret that was escaped or reversed before it went into base64, or whose base64 has lines. */
 function base64Search(secrets: readonly string[]): (text: string) => boolean {
   if (secrets.length === 0) return () => false;
-  const find = needleFinder(decodedForms([...secrets, ...secrets.map(reversed)]));
+  const search = needleSearch(decodedForms([...secrets, ...secrets.map(reversed)]));
   const decode = base64Decoder(secrets);
-  return (text) => decode(text).some((decoded) => find(decoded, 0) !== undefined);
+  return (text) => decode(text).some((decoded) => search(decoded)(0) !== undefined);
 }
 
 function withLowerCaseEscapes(text: string): string {
@@ -145,66 +143,119 @@ interface Span {
 }
 
 /** Gives the first place from a position on where a needle stands, and the longest one there. */
-type FindNeedle = (text: string, position: number) => Span | undefined;
+type FindNeedle = (position: number) => Span | undefined;
 
 /**
  * The regular expression holds only how the needles begin: most begin alike, and one of a few whole
  * private keys would take seconds to compile.
  */
-function needleFinder(needles: ReadonlySet<string>): FindNeedle {
-  const byBeginning = Map.groupBy(needles, (needle) => needle.slice(0, BEGINNING_LENGTH));
-  const beginnings = [...byBeginning.keys()].toSorted((a, b) => b.length - a.length);
-  const short = beginnings.filter((beginning) => beginning.length < BEGINNING_LENGTH);
-  const anyBeginning = new RegExp(beginnings.map((text) => RegExp.escape(text)).join("|"), "g");
-  return (text, position) => {
-    anyBeginning.lastIndex = position;
-    for (let match; (match = anyBeginning.exec(text)); anyBeginning.lastIndex = match.index + 1) {
-      const start = match.index;
-      const isHere = (needle: string) => text.startsWith(needle, start);
-      const needle = byBeginning.get(match[0])!.find(isHere) ?? short.find(isHere);
-      if (needle !== undefined) return { start, end: start + needle.length };
-    }
-    return undefined;
+function needleSearch(needles: readonly string[]): (text: string) => FindNeedle {
+  const tree = growTree(
+    [...new Set(needles)].map((needle) => ({ needle, plain: inOneCase(needle) })),
+  );
+  const beginnings = new Set(needles.map((needle) => inOneCase(needle).slice(0, BEGINNING_LENGTH)));
+  const anyBeginning = new RegExp(
+    [...beginnings].map((beginning) => RegExp.escape(beginning)).join("|"),
+    "g",
+  );
+  return (text) => {
+    const plain = inOneCase(text);
+    return (position) => {
+      anyBeginning.lastIndex = position;
+      for (
+        let match;
+        (match = anyBeginning.exec(plain));
+        anyBeginning.lastIndex = match.index + 1
+      ) {
+        const end = findEnd(tree, text, plain, match.index);
+        if (end !== undefined) return { start: match.index, end };
+      }
+      return undefined;
+    };
   };
 }
 
+/** As long as the text itself, unlike the small form of the one letter that becomes two. */
+function inOneCase(text: string): string {
+  return text.replaceAll("\u0130", "i").toLowerCase();
+}
+
+/** What many needles have in common is compared once, also in a text that is made of their beginnings. */
+interface Branch {
+  readonly common: string;
+  readonly ending: readonly string[];
+  /** By the first character behind what is common. */
+  readonly longer: ReadonlyMap<string, Branch>;
+}
+
+function growTree(
+  needles: readonly { readonly needle: string; readonly plain: string }[],
+  from = 0,
+): Branch {
+  const sample = needles[0]?.plain ?? "";
+  let end = from;
+  while (end < sample.length && needles.every(({ plain }) => plain[end] === sample[end])) end++;
+  const [ending, longer] = [
+    needles.filter(({ plain }) => plain.length === end),
+    needles.filter(({ plain }) => plain.length > end),
+  ];
+  const branches = Map.groupBy(longer, ({ plain }) => plain[end]!);
+  return {
+    common: sample.slice(from, end),
+    ending: ending.map(({ needle }) => needle),
+    longer: new Map([...branches].map(([first, group]) => [first, growTree(group, end)])),
+  };
+}
+
+/** Of the longest needle that stands there. */
+function findEnd(tree: Branch, text: string, plain: string, start: number): number | undefined {
+  let found: number | undefined;
+  let end = start;
+  const isHere = (needle: string) =>
+    needle.length >= SHORTEST_IN_ANY_CASE || text.startsWith(needle, start);
+  for (let branch: Branch | undefined = tree; branch && plain.startsWith(branch.common, end);) {
+    end += branch.common.length;
+    if (branch.ending.some(isHere)) found = end;
+    branch = branch.longer.get(plain[end]!);
+  }
+  return found;
+}
+
+/** So many needles overlap only in a text that somebody made for it. */
+const MAX_OVERLAPPING = 100;
+
 /** Where needles overlap, the longest goes first, so that the least of a secret is left over. */
-function replaceNeedles(
-  text: string,
-  findNeedle: FindNeedle,
-  needles: ReadonlySet<string>,
-): string {
+function replaceNeedles(text: string, find: FindNeedle): string | undefined {
   let redacted = "";
   let position = 0;
-  for (const { start, end } of findSpans(text, findNeedle)) {
-    const span = text.slice(start, end);
-    redacted += text.slice(position, start);
-    redacted += needles.has(span)
-      ? MARKER
-      : [...needles].reduce((rest, needle) => rest.replaceAll(needle, MARKER), span);
-    position = end;
+  for (let next = find(0); next;) {
+    const overlapping = [next];
+    let { end } = next;
+    while ((next = find(next.start + 1)) && next.start < end) {
+      if (overlapping.push(next) > MAX_OVERLAPPING) return undefined;
+      end = Math.max(end, next.end);
+    }
+    for (const span of longestFirst(overlapping)) {
+      redacted += text.slice(position, span.start) + MARKER;
+      position = span.end;
+    }
   }
   return redacted + text.slice(position);
 }
 
-/** The stretches of a text that needles cover, alone or overlapping. */
-function* findSpans(text: string, findNeedle: FindNeedle): Generator<Span> {
-  let span: Span | undefined;
-  for (let found; (found = findNeedle(text, found ? found.start + 1 : 0));) {
-    if (span && found.start < span.end) {
-      span = { start: span.start, end: Math.max(span.end, found.end) };
-    } else {
-      if (span) yield span;
-      span = found;
-    }
+/** Those that remain when each takes its place from the shorter ones, in the order of the text. */
+function longestFirst(spans: readonly Span[]): Span[] {
+  if (spans.length === 1) return [...spans];
+  const taken: Span[] = [];
+  for (const span of spans.toSorted((a, b) => b.end - b.start - (a.end - a.start))) {
+    if (taken.every(({ start, end }) => span.end <= start || end <= span.start)) taken.push(span);
   }
-  if (span) yield span;
+  return taken.toSorted((a, b) => a.start - b.start);
 }
 
 /** Decoding a text also changes a needle in it that looks encoded, so those forms are searched as well. */
-function decodedForms(needles: readonly string[]): ReadonlySet<string> {
-  const forms = needles.flatMap((needle) => [comparable(needle), ...decodings(needle)]);
-  return new Set(forms.toSorted((a, b) => b.length - a.length));
+function decodedForms(needles: readonly string[]): string[] {
+  return needles.flatMap((needle) => [comparable(needle), ...decodings(needle)]);
 }
 
 /** `copies` keeps the shape of shared and cyclic references. */

@@ -65,7 +65,7 @@ function runOnce(executable: string, folder: string, args: readonly string[]) {
         maxBuffer: Number.POSITIVE_INFINITY,
         signal,
       }),
-    catch: (cause) => cause as Error & { readonly stderr?: string },
+    catch: (cause) => cause as ProgramFailure,
   }).pipe(
     Effect.map(({ stderr }) => ({ hasFailed: false, messages: stderr })),
     Effect.catchAll((cause) =>
@@ -79,6 +79,11 @@ function runOnce(executable: string, folder: string, args: readonly string[]) {
         : Effect.succeed({ hasFailed: true, messages: cause.stderr || cause.message }),
     ),
   );
+}
+
+interface ProgramFailure {
+  readonly message: string;
+  readonly stderr?: string;
 }
 
 /** When each package's file, and each folder on the way to it, changed last, as far as the author may write. */
