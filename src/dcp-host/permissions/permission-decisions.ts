@@ -109,7 +109,7 @@ function openSlot(key: DecisionKey) {
   const store = loadDcpPermissionDecisions();
   return {
     stored: store.decisions.find((decision) => isSameDecisionKey(decision, key)),
-    save(decision: PermissionDecision): PermissionDecision {
+    save: (decision: PermissionDecision): PermissionDecision => {
       saveDecisions(store, [decision]);
       return decision;
     },

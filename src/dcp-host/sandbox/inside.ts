@@ -25,6 +25,19 @@ export function prepare(askNow: (question: string, values: string) => string) {
   delete world.eval;
   delete world.WebAssembly;
 
+  // What a buffer grows by counts for no limit, so none can grow.
+  for (const name of ["ArrayBuffer", "SharedArrayBuffer"]) {
+    const Growable = world[name];
+    const { construct } = Reflect;
+    const Fixed = function (length: unknown) {
+      if (new.target === undefined) throw new TypeError(`Constructor ${name} requires 'new'`);
+      return construct(Growable, [length], new.target);
+    };
+    Object.defineProperties(Fixed, Object.getOwnPropertyDescriptors(Growable));
+    Object.defineProperty(Growable.prototype, "constructor", { value: Fixed });
+    world[name] = Fixed;
+  }
+
   const MAX_CALLS = 1_000;
   const MAX_CHARACTERS = 32 * 1024 * 1024;
   const { stringify } = JSON;

@@ -1,4 +1,4 @@
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { runInIsolate, type Service } from "./isolate.ts";
 
 const run = (text: string, services: Record<string, Service> = {}) =>
@@ -16,6 +16,31 @@ describe("an isolate", () => {
     await expect(run(eater, { nothing: { answer() {} } })).rejects.toThrow(
       "The plugin ran out of memory",
     );
+  });
+
+  it.each([
+    "new ArrayBuffer(64e6)",
+    "new ArrayBuffer(0, { maxByteLength: 64e6 }).resize(64e6)",
+    "new SharedArrayBuffer(0, { maxByteLength: 64e6 }).grow(64e6)",
+    "new (new Uint8Array(1).buffer.constructor)(0, { maxByteLength: 64e6 }).resize(64e6)",
+    "new (class extends ArrayBuffer {})(0, { maxByteLength: 64e6 }).resize(64e6)",
+  ])("gets no buffer beyond its limit: %s", async (buffer) => {
+    expect(await run("export default () => new Uint8Array(new ArrayBuffer(8)).length")).toBe(8);
+    await expect(run(`export default () => { ${buffer} }`)).rejects.toThrow(
+      /allocation failed|incompatible receiver/,
+    );
+  });
+
+  it("fails when the process grows too large, which then ends itself", async () => {
+    const kill = vi.spyOn(process, "kill").mockReturnValue(true);
+    const size = vi.spyOn(process.memoryUsage, "rss").mockReturnValue(3_073 * 2 ** 20);
+    vi.spyOn(console, "error").mockReturnValue();
+    await expect(run("export default () => { for (;;); }")).rejects.toThrow("took too much memory");
+    await expect.poll(() => kill).toHaveBeenCalledWith(process.pid, "SIGKILL");
+    size.mockClear().mockReturnValue(3_072 * 2 ** 20);
+    const checked = { answer: () => vi.waitUntil(() => size.mock.calls.length > 1) };
+    expect(await run("export default (ask) => ask('checked')", { checked })).toBe(true);
+    vi.restoreAllMocks();
   });
 
   it("refuses a file that could spell out too long a list", async () => {
