@@ -28,7 +28,7 @@ export interface HarnessHealth {
   readonly transport: string;
 }
 
-/** It serves one turn at a time. */
+/** It serves one turn at a time: the next one waits. */
 export interface HarnessSession {
   readonly sessionId: string;
   /** False once the agent's process is gone, or its folder has changed so that it must start anew. */
@@ -63,6 +63,8 @@ export interface HarnessTurnRequest {
   /** Reaches the agent unchanged. */
   readonly planMode?: unknown;
   readonly turnId?: string | undefined;
+  /** A turn that is stopped while it waits for the one before it never begins. */
+  readonly stopped?: AbortSignal | undefined;
 }
 
 export type HarnessTaskClass = "main" | "background";

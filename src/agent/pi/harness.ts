@@ -91,17 +91,28 @@ const openSession = Effect.fnUntraced(function* (
   firstModels: HarnessModelSelection | undefined,
 ) {
   const sessionId = yield* client.getSessionId;
-  // A turn that began during an interrupt would take the end of the stopped run for its own.
-  const inOrder = (yield* Effect.makeSemaphore(1)).withPermits(1);
+  const place = yield* Effect.makeSemaphore(1);
+  // Pi refuses a message while it works, and a turn would take the end of the one before it for its own.
+  const takePlace = Effect.uninterruptibleMask((restore) =>
+    Effect.zipRight(
+      restore(place.take(1)),
+      Effect.addFinalizer(() => place.release(1)),
+    ),
+  );
   let models = firstModels;
   let turnCount = 0;
   let knowsChat = false;
 
-  const beginTurn = Effect.fnUntraced(function* (turn: HarnessTurnRequest) {
+  const beginTurn = Effect.fnUntraced(function* (
+    turn: HarnessTurnRequest,
+    chosen: HarnessModelSelection | undefined,
+  ) {
+    yield* takePlace;
+    if (turn.stopped?.aborted) return Stream.empty;
     turnCount += 1;
     const state = newMappingState(turn.turnId ?? `turn-${turnCount}`);
     const events = yield* client.subscribe;
-    const model = (turn.taskClass === "background" && models?.small) || models?.main;
+    const model = (turn.taskClass === "background" && chosen?.small) || chosen?.main;
     if (model) yield* client.setModel(model);
     yield* client.sendPrompt(promptText(turn, knowsChat), { planMode: turn.planMode });
     knowsChat = true;
@@ -119,9 +130,9 @@ const openSession = Effect.fnUntraced(function* (
     sessionId,
     isUsable,
     setModels: (next) => Effect.sync(() => void (models = next)),
-    submitTurn: (turn) => Stream.unwrapScoped(inOrder(beginTurn(turn))),
+    submitTurn: (turn) => Stream.unwrapScoped(beginTurn(turn, models)),
     respondToApproval: client.respondToApproval,
-    interrupt: inOrder(client.interrupt),
+    interrupt: client.interrupt,
   };
   return session;
 });

@@ -79,9 +79,9 @@ function streamTurn(
 ): ReadableStream<LanguageModelV3StreamPart> {
   const state = newStreamState();
   let isRead = true;
-  let isStopped = false;
+  const stopped = new AbortController();
   const stop = () => {
-    isStopped = true;
+    stopped.abort();
     if (!state.finished) Effect.runFork(Effect.ignore(session.interrupt));
   };
 
@@ -94,10 +94,11 @@ function streamTurn(
       if (signal?.aborted) stop();
       else signal?.addEventListener("abort", stop, { once: true });
 
-      const following = Stream.runForEach(session.submitTurn(turn), (event) =>
+      const events = session.submitTurn({ ...turn, stopped: stopped.signal });
+      const following = Stream.runForEach(events, (event) =>
         Effect.sync(() => {
           // A stop that came before the agent began has found nothing to end.
-          if (event._tag === "TurnStarted" && isStopped) stop();
+          if (event._tag === "TurnStarted" && stopped.signal.aborted) stop();
           emit(harnessEventToStreamParts(event, state));
         }),
       );
@@ -109,7 +110,7 @@ function streamTurn(
     },
     cancel() {
       isRead = false;
-      if (!isStopped) stop();
+      if (!stopped.signal.aborted) stop();
     },
   });
 }

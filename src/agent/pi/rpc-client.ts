@@ -3,6 +3,7 @@ import {
   Context,
   Data,
   Deferred,
+  Duration,
   Effect,
   Either,
   ParseResult,
@@ -33,6 +34,7 @@ import {
 } from "./rpc-records.ts";
 
 const RESPONSE_LIMIT = "30 seconds";
+const WITHOUT_LIMIT = new Set(["prompt"]);
 const EXITED = "pi process exited";
 
 export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
@@ -42,11 +44,12 @@ export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
     readonly health: Effect.Effect<HarnessHealth, HarnessUnavailableError>;
     readonly getSessionId: Effect.Effect<string, HarnessSessionError>;
     readonly setModel: (model: HarnessModel) => Effect.Effect<void, HarnessTurnError>;
+    /** Pi may shorten a long chat first, and answers only then. */
     readonly sendPrompt: (
       message: string,
       options?: { readonly planMode?: unknown },
     ) => Effect.Effect<void, HarnessTurnError>;
-    /** Pi answers it when it is idle again. */
+    /** Pi answers it when it is idle again. One that never is, is ended. */
     readonly interrupt: Effect.Effect<void, HarnessTurnError>;
     /** All events from now on. */
     readonly subscribe: Effect.Effect<Queue.Dequeue<PiEvent>, never, Scope.Scope>;
@@ -67,6 +70,7 @@ export interface PiRpcTransport {
     readonly code: number | null;
     readonly signal: string | null;
   }>;
+  readonly end: Effect.Effect<void>;
 }
 
 export class PiTransportError extends Data.TaggedError("PiTransportError")<{
@@ -125,7 +129,7 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
     return yield* transport.writeLine(JSON.stringify({ id, type, ...fields })).pipe(
       Effect.andThen(Effect.raceFirst(Deferred.await(response), Deferred.await(ended))),
       Effect.timeoutFail({
-        duration: RESPONSE_LIMIT,
+        duration: WITHOUT_LIMIT.has(type) ? Duration.infinity : RESPONSE_LIMIT,
         onTimeout: () =>
           new PiTransportError({
             message: `pi ${type} response timed out after ${RESPONSE_LIMIT}`,
@@ -172,7 +176,11 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
         asTurnError,
         Effect.withSpan("pi.prompt"),
       ),
-    interrupt: command("abort").pipe(asTurnError, Effect.withSpan("pi.interrupt")),
+    interrupt: command("abort").pipe(
+      Effect.tapErrorTag("PiTransportError", () => transport.end),
+      asTurnError,
+      Effect.withSpan("pi.interrupt"),
+    ),
     subscribe: PubSub.subscribe(events),
     respondToApproval: Effect.fn("pi.respond_to_approval")(function* (id, decision) {
       const question = questions.get(id);

@@ -33,9 +33,9 @@ export const piSpawnerLayer = Layer.succeed(PiSpawner, {
     yield* pi.hasLoaded.pipe(
       Effect.timeout(LOAD_LIMIT),
       // It must not go on to load the files of the next start.
-      Effect.tapError(() => pi.end),
+      Effect.tapError(() => pi.transport.end),
       Effect.catchTag("TimeoutException", spawnFailure),
-      Effect.onInterrupt(() => pi.end),
+      Effect.onInterrupt(() => pi.transport.end),
     );
     return pi.transport;
   }, aloneWithAgentFiles),
@@ -103,8 +103,9 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
       }),
     stdout: Mailbox.toStream(output),
     awaitExit: Deferred.await(exit),
+    end,
   };
-  return { transport, hasLoaded: Deferred.await(loaded), end };
+  return { transport, hasLoaded: Deferred.await(loaded) };
 }, Effect.uninterruptible);
 
 function killGroup({ pid }: ChildProcessByStdio<Writable, Readable, null>): void {
