@@ -143,7 +143,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
     newChat().send(
       script(
         bash("kelto"),
-        bash("node -p '6 * 7' > $(mktemp) && echo written"),
+        bash("node -p '6 * 7' | tee $(mktemp) $HALVEX_LOCAL_CACHE_DIR/result"),
         call("read", { path: ".opencode/skills/kelto-docs/SKILL.md" }),
         call("read", { path: join(worktree, "a.txt") }),
         bash("echo R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7 | base64 -d > dot"),
@@ -161,12 +161,13 @@ it("is a normal place to work, also for two chats that start at once", async () 
   ]);
   expect(plain.results).toEqual([
     '{"tier":"shared"}\n{"status":"ok"}\n{"error":"Unauthorized"}\n',
-    "written\n",
+    "42\n",
     expect.stringContaining("How to write"),
     expect.stringContaining("outside the allowed workspace directories"),
     "(no output)",
     expect.stringContaining("Read image file [image/gif]"),
   ]);
+  expect(readFileSync(join(home, "user-data/query-cache/result"), "utf8")).toBe("42\n");
   expect(inWorktree.results).toHaveLength(3);
   expect(String(git(worktree, "show", "--format=%s"))).toMatch(/^Second.*\+two.*\+new/s);
   expect(readdirSync(worktree)).toEqual([".git", "a.txt", "new"]);

@@ -54,7 +54,11 @@ export function replaceFileSync(
   }
 }
 
-async function replaceBy(file: string, write: (written: string) => Promise<void>): Promise<void> {
+/** For a way of writing of one's own. */
+export async function replaceBy(
+  file: string,
+  write: (written: string) => Promise<void>,
+): Promise<void> {
   const written = temporaryName(file);
   try {
     await write(written);

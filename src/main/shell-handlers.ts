@@ -1,5 +1,6 @@
 /** Everything that must answer before there is a window: the page's channels, links, later launches and a quit. */
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { realPath } from "../base/real-path.ts";
 import { LOCAL_CACHE_FOLDER_VARIABLE, localCacheFolder } from "../contract/local-cache.ts";
 import { setUpDcpHost } from "../dcp-host/application.ts";
 import { registerBridgeChannels } from "./bridge-channels.ts";
@@ -14,11 +15,11 @@ export function registerHandlers(
   given: { readonly mainScripts: string; readonly devWorktree: string | undefined },
 ): void {
   const { desktop } = shell;
-  // The agent server and the helper processes look for it there.
-  process.env[LOCAL_CACHE_FOLDER_VARIABLE] = localCacheFolder(
-    process.env,
-    desktop.app.folders.userData,
-  );
+  // The agent server and the helper processes look for it there. They follow no link on the way to a
+  // file of the cache, so those that lead to its folder are resolved now, before an agent runs.
+  const localCache = localCacheFolder(process.env, desktop.app.folders.userData);
+  const parent = dirname(localCache);
+  process.env[LOCAL_CACHE_FOLDER_VARIABLE] = join(realPath(parent) ?? parent, basename(localCache));
   registerAuthCallback(shell);
   setUpCloudWork(shell, given.devWorktree);
   setUpDcpHost({

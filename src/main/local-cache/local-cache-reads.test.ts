@@ -1,10 +1,11 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { MAX_LOCAL_CACHE_RANGE_READ_BYTES } from "../../contract/desktop-contract/files.ts";
 import type { PageChannels, Sender } from "../../platform/desktop.ts";
-import { registerLocalCacheChannels } from "./local-cache-reads.ts";
+import { readFileRangeBounded, registerLocalCacheChannels } from "./local-cache-reads.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "kelto-cache-"));
 mkdirSync(join(userData, "query-cache", "folder"), { recursive: true });
@@ -69,11 +70,26 @@ describe("reads of the local cache", () => {
 
   it.runIf(process.platform === "linux")("notice a file that ends before its size", async () => {
     // The system says 4,096 bytes here and gives only a few.
-    symlinkSync("/sys/devices/system/cpu/online", join(userData, "query-cache", "shrunken"));
-    await expect(readRange("shrunken", 0, 4096)).rejects.toMatchObject({
+    const shrunken = "/sys/devices/system/cpu/online";
+    await expect(readFileRangeBounded(shrunken, 0, 4096)).rejects.toMatchObject({
       reason: "ReadFailed",
       message: "Cache file changed during the read",
     });
+  });
+
+  it("follow no link that an agent's command has put into the cache, and wait on no pipe", async () => {
+    const cache = join(userData, "query-cache");
+    writeFileSync(join(userData, "private"), "private");
+    symlinkSync("../private", join(cache, "link"));
+    symlinkSync("..", join(cache, "way"));
+    execFileSync("mkfifo", [join(cache, "pipe")]);
+    for (const key of ["link", "way/private"]) {
+      await expect(read(`halvex-local-cache://${key}`)).rejects.toThrow(
+        "a link has taken its place",
+      );
+      await expect(readRange(key, 0, 1)).rejects.toMatchObject({ reason: "ReadFailed" });
+    }
+    await expect(readRange("pipe", 0, 0)).rejects.toMatchObject({ reason: "NotAFile" });
   });
 
   it("refuse a payload that names no file or no range", async () => {

@@ -1,6 +1,6 @@
 /** Reads of cached query results for the window: a whole file, or a piece of bounded size. */
-import { open, readFile } from "node:fs/promises";
 import { Schema } from "effect";
+import { openLinkFree } from "../../base/link-free-files.ts";
 import { DesktopFileError } from "../../contract/desktop-contract/errors.ts";
 import {
   MAX_LOCAL_CACHE_RANGE_READ_BYTES,
@@ -39,7 +39,8 @@ export function registerLocalCacheChannels(channels: PageChannels, userDataFolde
 
 /** The whole file, without a limit. */
 export async function readLocalCacheFile(uri: string, userDataFolder: string): Promise<Uint8Array> {
-  return readFile(resolveLocalCacheUriPath(uri, userDataFolder));
+  await using file = await openLinkFree(resolveLocalCacheUriPath(uri, userDataFolder));
+  return await file.readFile();
 }
 
 /** The file in the cache folder that a URI names. */
@@ -61,7 +62,7 @@ export async function readFileRangeBounded(
     const message = "Cache file range exceeds the read limit";
     throw new DesktopFileError({ reason: "TooLarge", message });
   }
-  await using file = await open(path, "r");
+  await using file = await openLinkFree(path);
   const status = await file.stat();
   if (!status.isFile()) {
     throw new DesktopFileError({ reason: "NotAFile", message: "Cache file not found" });

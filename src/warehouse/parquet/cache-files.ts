@@ -1,7 +1,5 @@
 /** Puts a finished file into the local cache, where the window may be reading at any moment. */
-import { mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
-import { replaceFileWithCopy } from "../../base/replace-file.ts";
+import { copyLinkFree } from "../../base/link-free-files.ts";
 import {
   LOCAL_CACHE_FOLDER_VARIABLE,
   LocalCachePathError,
@@ -22,6 +20,5 @@ export async function copyIntoCache(file: string, key: string): Promise<void> {
   if (target === resolveLocalCacheKey(root, ".")) {
     throw new LocalCachePathError({ message: "Local cache key escapes cache root", key });
   }
-  await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-  await replaceFileWithCopy(target, file);
+  await copyLinkFree(file, target);
 }

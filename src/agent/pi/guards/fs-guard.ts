@@ -12,7 +12,7 @@ import {
 } from "./path-access.ts";
 
 export { guardBridgeReads } from "./bridge-reads.ts";
-export { linkFreeOperations } from "./link-free-files.ts";
+export { linkFreeOperations } from "../../../base/link-free-files.ts";
 
 const WRITING_TOOLS = ["write", "edit"];
 const FILE_TOOLS = ["read", "find", "grep", "ls", ...WRITING_TOOLS];

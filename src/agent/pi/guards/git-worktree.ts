@@ -3,7 +3,7 @@ import { globSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { readPlainFile } from "../../../base/read-plain-file.ts";
-import { realPath } from "./real-path.ts";
+import { realPath } from "../../../base/real-path.ts";
 
 /**
  * The common git directory and the worktree's own, or nothing. The file `.git` can name any folder, so

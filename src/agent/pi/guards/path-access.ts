@@ -1,8 +1,8 @@
 /** The one decision on which files the agent's file tools may touch. It is made on real paths. */
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+import { realPath } from "../../../base/real-path.ts";
 import type { PermissionRule } from "../../work-dir/permission-rules.ts";
 import { isReadOnlyPlace } from "./read-only-places.ts";
-import { realPath } from "./real-path.ts";
 
 export interface GuardedWorkspace {
   readonly cwd: string;

@@ -4,7 +4,7 @@
  */
 import { join, sep } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
-import { realPath } from "./real-path.ts";
+import { realPath } from "../../../base/real-path.ts";
 
 /** In the working folder. It wins over the application's own file, and can name another executable. */
 export const PROJECT_BRIDGE_CONFIG = ".pi/claude-bridge.json";

@@ -1,11 +1,11 @@
 /** What a sandboxed command may do: read all but the home folder, write in the allowed folders, reach any host. */
 import { delimiter, basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+import { realPath } from "../../../base/real-path.ts";
 import type { PermissionRule } from "../../work-dir/permission-rules.ts";
 import { foreignWorktreeData } from "./git-worktree.ts";
 import type { WorkDirs } from "./path-access.ts";
 import { workDirEntries } from "./read-only-places.ts";
-import { realPath } from "./real-path.ts";
 
 export type SandboxPolicy = ReturnType<typeof buildSandboxPolicy>;
 
@@ -20,6 +20,8 @@ export function buildSandboxPolicy(start: {
   readonly applicationPaths?: readonly string[] | undefined;
   readonly readOnly?: readonly string[] | undefined;
   readonly workDirs: WorkDirs;
+  /** Where the agent's tool keeps query results, for later chats too. */
+  readonly localCache?: string | undefined;
   readonly secretVariables: readonly string[];
 }) {
   const { platform, rules, gitMetadataPaths = [], pathValue, readOnly = [], workDirs } = start;
@@ -36,6 +38,7 @@ export function buildSandboxPolicy(start: {
     ...pathsOf("allow"),
     ...gitMetadataPaths,
     ...(workDirs.own ? [workDirs.own] : []),
+    ...(start.localCache ? [start.localCache] : []),
   ];
   const denied = pathsOf("deny");
   return {

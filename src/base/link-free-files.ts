@@ -1,23 +1,47 @@
 /**
- * What Pi's file tools do on the disk. The guard hands them a path without links, and a command that is
- * running may put one there before they come to it. So they follow none, in any part of the path.
+ * Work on files in folders where an agent's commands write too. The path that is handed over has no links,
+ * but a command that is running may put one there at any moment. So none is followed, in any part of it.
  */
-import { closeSync, constants, existsSync, openSync, readFileSync, readlinkSync } from "node:fs";
+import {
+  closeSync,
+  constants,
+  createReadStream,
+  existsSync,
+  openSync,
+  readFileSync,
+  readlinkSync,
+} from "node:fs";
 import { access, mkdir, readFile, open, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { hasErrorCode } from "../../../base/error-cause.ts";
+import { hasErrorCode } from "./error-cause.ts";
+import { replaceBy } from "./replace-file.ts";
 
-const { O_CREAT, O_DIRECTORY, O_NOFOLLOW, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } = constants;
+const { O_CREAT, O_DIRECTORY, O_EXCL, O_NOFOLLOW, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } =
+  constants;
 const MACOS_O_NOFOLLOW_ANY = 0x2000_0000;
 const NO_LINK = process.platform === "darwin" ? MACOS_O_NOFOLLOW_ANY : O_NOFOLLOW;
 
+/** For Pi's file tools. */
 export const linkFreeOperations = {
   access: (path: string) => access(path),
   readFile: (path: string) => at(path, (file) => readFile(file, { flag: O_RDONLY | NO_LINK })),
   writeFile: (path: string, content: string) =>
     at(path, (file) => writeFile(file, content, { flag: O_WRONLY | O_CREAT | O_TRUNC | NO_LINK })),
-  mkdir: makeFolders,
+  mkdir: (path: string) => makeFolders(path),
 };
+
+/** For reading. A pipe does not make it wait. */
+export const openLinkFree = (path: string) =>
+  at(path, (file) => open(file, O_RDONLY | O_NONBLOCK | NO_LINK));
+
+/** No reader sees a part of the file. Missing folders are made, for this user alone. */
+export async function copyLinkFree(source: string, path: string): Promise<void> {
+  await makeFolders(dirname(path), 0o700);
+  const flag = O_WRONLY | O_CREAT | O_EXCL | NO_LINK;
+  await at(path, (file) =>
+    replaceBy(file, (written) => writeFile(written, createReadStream(source), { flag })),
+  );
+}
 
 /** For who cannot wait, not on a pipe either. */
 export function readLinkFree(path: string): string {
@@ -30,10 +54,10 @@ export function readLinkFree(path: string): string {
   }
 }
 
-async function makeFolders(path: string): Promise<void> {
+async function makeFolders(path: string, mode?: number): Promise<void> {
   if (existsSync(path)) return;
-  await makeFolders(dirname(path));
-  await at(path, (folder) => mkdir(folder)).catch((error: unknown) => {
+  await makeFolders(dirname(path), mode);
+  await at(path, (folder) => mkdir(folder, mode)).catch((error: unknown) => {
     if (!hasErrorCode(error, "EEXIST")) throw error;
   });
 }

@@ -1,7 +1,7 @@
 /** Where a path really leads, also one whose end does not exist yet. */
 import { lstatSync, realpathSync } from "node:fs";
 import { dirname, join, relative, resolve } from "node:path";
-import { hasErrorCode } from "../../../base/error-cause.ts";
+import { hasErrorCode } from "./error-cause.ts";
 
 /** Nothing when that cannot be told, as with a link that leads nowhere yet. */
 export function realPath(path: string): string | undefined {
