@@ -109,6 +109,28 @@ it("a stop does not wait for its creation, and closes it when that comes", async
     .toMatchObject([{ status: "stopped" }]);
 });
 
+it("a stopped sub-agent keeps its last words, and they are not taken for the next one's", async () => {
+  const { startTurn, script, cloud, stopTurn } = await startTestServer();
+  const stopSubAgent = async (turnId: string) => {
+    const count = cloud.got("CreateMirroredSubAgent").length + 1;
+    const { model, answer } = await startTurn({ turnId });
+    model.callTool(turnId, "task", TASK);
+    await expect.poll(() => cloud.got("CreateMirroredSubAgent")).toHaveLength(count);
+    await stopTurn();
+    await answer;
+    await expect.poll(() => cloud.got("FinalizeMirroredSubAgent")).toHaveLength(count);
+    return cloud.got("FinalizeMirroredSubAgent").at(-1);
+  };
+  script.childMessages.set("ses_stopped", work(""));
+  script.onSessionAbort = () => script.childMessages.set("ses_stopped", work("Last words"));
+  expect(await stopSubAgent("t1")).toMatchObject({
+    status: "stopped",
+    opencodeSessionId: "ses_stopped",
+    messages: saved("Last words"),
+  });
+  expect(await stopSubAgent("t2")).not.toHaveProperty("opencodeSessionId");
+});
+
 it("the older form of a task's output names its session too", () => {
   const output = "task_id: ses_42 (to resume)\n<task_result>\n---\n</task_result>";
   expect(parseTaskToolOutput(output)).toEqual({ taskId: "ses_42", rawOutput: output });

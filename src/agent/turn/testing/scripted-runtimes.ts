@@ -14,6 +14,7 @@ export function scriptRuntimes() {
     sessions: new Map<string, string>(),
     /** Of sub-agents, by session id. */
     childMessages: new Map<string, readonly object[]>(),
+    onSessionAbort: () => {},
     questionAnswers: [] as unknown[],
     beforeCreation: async () => {},
     refusesSessions: false,
@@ -33,6 +34,7 @@ export function scriptRuntimes() {
         const directory = script.sessions.get(sessionID);
         return { data: directory && { directory } };
       },
+      abort: async () => script.onSessionAbort(),
       children: async () => ({
         data: Array.from(script.childMessages.keys(), (id) => ({
           id,
