@@ -40,7 +40,7 @@ export function runtimeChat(
   context: LocalAgentContext,
   folder?: string,
 ) {
-  const { localSessionIdsByKey: sessions } = registry.state;
+  const { localSessionsByKey: sessions } = registry.state;
   const messages: ModelMessage[] = [];
 
   async function answer(runtime: OpencodeRuntime, { abortSignal, onPart }: MessageOptions) {
@@ -60,7 +60,7 @@ export function runtimeChat(
     );
     const permission = buildOpencodePermissionRules(folder, context.disableOpencodeQuestions);
     await runtime.briefing?.finished();
-    const model = provider(modelName, { directory, permission, sessionId: sessions.get(key) });
+    const model = provider(modelName, { directory, permission, sessionId: sessions.get(key)?.id });
     const result = streamText({
       model,
       messages,
@@ -71,7 +71,7 @@ export function runtimeChat(
     let text = "";
     for await (const part of result.fullStream) {
       const sessionId = model.getSessionId();
-      if (sessionId) sessions.set(key, sessionId);
+      if (sessionId) sessions.set(key, { id: sessionId });
       await onPart?.(part, runtime);
       if (part.type === "text-delta") text += part.text;
       if (part.type === "error") throw part.error;

@@ -200,7 +200,7 @@ function isCsv(item: FileItem, file: DownloadedContextFile | undefined): boolean
 const DEFINITIONS_START = "\n\n<context-definitions>\n";
 const DEFINITIONS_END = "\n</context-definitions>";
 
-const isDefinitionsPart = (part: UIMessage["parts"][number]) =>
+export const isDefinitionsPart = (part: UIMessage["parts"][number]) =>
   part.type === "text" &&
   part.text.startsWith(`${DEFINITIONS_START}## @file:`) &&
   part.text.endsWith(DEFINITIONS_END);

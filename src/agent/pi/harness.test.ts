@@ -5,6 +5,7 @@ import { Deferred, Effect, Exit, Fiber, Layer, Mailbox, Scope, TestClock } from 
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { runPromise } from "../../base/run-promise.ts";
+import { earlierTurns } from "../prompts/earlier-turns.ts";
 import { captureLog, testContext } from "../runtimes/testing/test-host.ts";
 import {
   disabledHarnessLayer,
@@ -202,11 +203,9 @@ describe("a turn", () => {
       pi.say(SETTLED);
       await parts;
     }
+    expect(earlierTurns(prompt)).toContain("\n\nUser: a\n\nAssistant: b\n</");
     const system = "<system-context>\nRule\n</system-context>\n\n";
-    expect(sent).toEqual([
-      `${system}<earlier-conversation>\nUser: a\n\nAssistant: b\n</earlier-conversation>\n\nc\n\nd`,
-      `${system}c\n\nd`,
-    ]);
+    expect(sent).toEqual([`${system}${earlierTurns(prompt)}\n\nc\n\nd`, `${system}c\n\nd`]);
   });
 
   it.each([

@@ -27,6 +27,8 @@ interface HarnessModelOptions {
   readonly session: HarnessSession;
   readonly taskClass: HarnessTaskClass;
   readonly planMode?: unknown;
+  /** The agent has taken the prompt. */
+  readonly onHeard?: () => void;
 }
 
 export class HarnessLanguageModel implements LanguageModelV3 {
@@ -64,7 +66,7 @@ export class HarnessLanguageModel implements LanguageModelV3 {
       taskClass,
       planMode,
     };
-    return { stream: streamTurn(session, turn, abortSignal) };
+    return { stream: streamTurn(this.options, turn, abortSignal) };
   }
 }
 
@@ -73,7 +75,7 @@ export class HarnessLanguageModel implements LanguageModelV3 {
  * Its failure comes as an error part, never as a failure of the stream.
  */
 function streamTurn(
-  session: HarnessSession,
+  { session, onHeard }: HarnessModelOptions,
   turn: HarnessTurnRequest,
   signal: AbortSignal | undefined,
 ): ReadableStream<LanguageModelV3StreamPart> {
@@ -97,6 +99,7 @@ function streamTurn(
       const events = session.submitTurn({ ...turn, stopped: stopped.signal });
       const following = Stream.runForEach(events, (event) =>
         Effect.sync(() => {
+          if (event._tag === "TurnStarted") onHeard?.();
           // A stop that came before the agent began has found nothing to end.
           if (event._tag === "TurnStarted" && stopped.signal.aborted) stop();
           emit(harnessEventToStreamParts(event, state));

@@ -31,7 +31,7 @@ export async function releaseRuntime(
   if (state.authRuntime === runtime) state.authRuntime = null;
   state.localRuntimesByKey.delete(runtime.key);
   // A session stays in the folder in which it began, and this one is about to go.
-  if (runtime.requestDirectory === runtime.workDir) state.localSessionIdsByKey.delete(runtime.key);
+  if (runtime.requestDirectory === runtime.workDir) state.localSessionsByKey.delete(runtime.key);
   for (const [sessionId, key] of state.runtimeKeysBySessionId) {
     if (key === runtime.key) state.runtimeKeysBySessionId.delete(sessionId);
   }
@@ -62,7 +62,7 @@ export const disposeAllRuntimes = (state: LocalAgentServerState) =>
       { concurrency: "unbounded" },
     );
     state.runtimeScopesByKey.clear();
-    state.localSessionIdsByKey.clear();
+    state.localSessionsByKey.clear();
     state.runtimeKeysBySessionId.clear();
     state.localRuntimePromisesByKey.clear();
     state.localStreamStore.clear();

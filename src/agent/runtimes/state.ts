@@ -15,7 +15,7 @@ export function makeServerState(
     runtimeKeysBySessionId: new Map(),
     runtimeScopesByKey: new Map(),
     releasedRuntimes: new WeakSet(),
-    localSessionIdsByKey: new Map(),
+    localSessionsByKey: new Map(),
     localStreamStore: new Map(),
     connectionInfo: null,
     agentsToken: randomBytes(32).toString("hex"),

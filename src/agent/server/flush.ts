@@ -4,6 +4,7 @@ import { within } from "../../base/time-limit.ts";
 import type { ActiveStreamOperation } from "../runtimes/records.ts";
 import { saveEndOfTurn } from "../cloud/cloud-saves.ts";
 import { INTERRUPTED_BY_QUIT } from "../turn/failures.ts";
+import { saveInTurn } from "../turn/finish.ts";
 
 /** So long the last saves may hold up a quit. */
 export const LAST_SAVE_MS = 3_000;
@@ -30,6 +31,8 @@ export async function flushActiveOperations(
 }
 
 async function saveAsInterrupted(operation: ActiveStreamOperation): Promise<void> {
-  await operation.beginTerminalSave();
-  await saveEndOfTurn(operation.context, INTERRUPTED_BY_QUIT, operation.getCapturedMessages());
+  operation.beginTerminalSave();
+  await saveInTurn(operation, () =>
+    saveEndOfTurn(operation.context, INTERRUPTED_BY_QUIT, operation.getCapturedMessages()),
+  );
 }

@@ -1,6 +1,7 @@
 /** The saves of a streaming turn: the chat every few seconds, and at the end once more with the status. */
 import { setTimeout as delay } from "node:timers/promises";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { oneAtATime } from "../../base/one-at-a-time.ts";
 import { saveAgentMessages, saveEndOfTurn } from "../cloud/cloud-saves.ts";
 import { resolveFinishedTurnStatus, type TurnOutcome } from "./failures.ts";
 import { appendFailurePart } from "./messages.ts";
@@ -10,15 +11,32 @@ const SAVE_INTERVAL_MS = 10_000;
 /** About half an hour in all. */
 const CATCH_UP_PAUSES_S = [2, 5, 10, 15, 30, 60, 60, 120, 300, 600, 600];
 
-/** Gives what ends them. That waits for the save in flight, which must not land after the final one. */
-export function startPeriodicSaves(turn: ReceivedTurn, outcome: TurnOutcome): () => Promise<void> {
-  let inFlight: Promise<void> | undefined;
+/** By agent id. */
+const saves = new Map<string, Promise<void>>();
+
+/**
+ * The saves of one chat take turns, so that none lands after a newer one. Each holds the whole chat, so of
+ * a turn that has been overtaken nothing is saved any more.
+ */
+export function saveInTurn(
+  { context, isNewest }: Pick<ReceivedTurn, "context" | "isNewest">,
+  save: () => Promise<void>,
+): Promise<void> {
+  return oneAtATime(saves, context.agentId, async () => {
+    if (isNewest()) await save();
+  });
+}
+
+/** Gives what ends them. */
+export function startPeriodicSaves(turn: ReceivedTurn, outcome: TurnOutcome): () => void {
+  let isSaving = false;
   const timer = setInterval(() => {
     const { messages = [] } = outcome;
-    if (inFlight !== undefined || messages.length === 0) return;
+    if (isSaving || messages.length === 0) return;
     const counts = { messageCount: messages.length, chunkCount: turn.entry.chunks.length };
     logCheckpoint(turn, "periodic-save-start", counts);
-    inFlight = saveAgentMessages(turn.context, messages)
+    isSaving = true;
+    void saveInTurn(turn, () => saveAgentMessages(turn.context, messages))
       .then(
         () => logCheckpoint(turn, "periodic-save-finish", counts),
         (error: unknown) =>
@@ -27,15 +45,12 @@ export function startPeriodicSaves(turn: ReceivedTurn, outcome: TurnOutcome): ()
             errorMessageWithCause(error),
           ),
       )
-      .finally(() => (inFlight = undefined));
+      .finally(() => (isSaving = false));
   }, SAVE_INTERVAL_MS);
-  return async () => {
-    clearInterval(timer);
-    await inFlight;
-  };
+  return () => clearInterval(timer);
 }
 
-/** Whether the cloud has the final status now. */
+/** Whether nothing is left to be saved. */
 type FinalSave = () => Promise<boolean>;
 
 /** Never fails. When not even the status has arrived, it gives the save that is still due. */
@@ -59,32 +74,28 @@ export async function saveFinishedTurn(
   );
   // When the cloud refuses the messages, it gets the status alone.
   const save: FinalSave = () =>
-    saveEndOfTurn(context, end, messages)
-      .catch((error: unknown) => {
+    saveInTurn(turn, () =>
+      saveEndOfTurn(context, end, messages).catch((error: unknown) => {
         const message = errorMessageWithCause(error);
         console.error("[LocalAgentServer] Failed to update agent status/messages:", message);
         return saveEndOfTurn(context, end);
-      })
-      .then(
-        () => true,
-        () => false,
-      );
+      }),
+    ).then(
+      () => true,
+      () => false,
+    );
   const began = Date.now();
   const isSaved = await save();
   logCheckpoint(turn, "terminal-save-finish", { saveMs: Date.now() - began, status, messageCount });
   return isSaved ? undefined : save;
 }
 
-/** Repeats a final save through an outage, and a last time at a quit. A newer turn saves the whole chat itself. */
-export async function catchUp(
-  save: FinalSave,
-  quit: AbortSignal,
-  isNewestTurn: () => boolean,
-): Promise<void> {
+/** Repeats a final save through an outage, and a last time at a quit. */
+export async function catchUp(save: FinalSave, quit: AbortSignal): Promise<void> {
   for (const seconds of CATCH_UP_PAUSES_S) {
     if (quit.aborted) return;
     await delay(seconds * 1_000, undefined, { signal: quit, ref: false }).catch(() => {});
-    if (!isNewestTurn() || (await save())) return;
+    if (await save()) return;
   }
 }
 

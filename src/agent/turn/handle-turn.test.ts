@@ -1,5 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { Effect } from "effect";
 import { describe, expect, it, vi } from "vitest";
 import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
@@ -254,6 +255,56 @@ it("a chat stays in its session, unless it tries again or the session is gone", 
         .toSorted(),
     )
     .toEqual(["last reuse_stale", "m1 create", "m1 discard_and_create", "next reuse"]);
+});
+
+it("an edited message is asked again, in a session that has not heard the old words", async () => {
+  const { startTurn } = await startTestServer();
+  const ask = async (words: string) => {
+    const { model, answer } = await startTurn({ messages: [userSays(words)] });
+    model.say(`You said ${words}`);
+    model.finish();
+    expect(await answer).toContain(`You said ${words}`);
+    return model.sessionId;
+  };
+  expect(await ask("May")).not.toBe(await ask("June"));
+});
+
+it("after a refused file the chat goes on in another session", async () => {
+  const { startTurn } = await startTestServer();
+  const image = {
+    type: "file" as const,
+    mediaType: "image/png",
+    url: "data:image/png;base64,AA==",
+  };
+  const message = userSays("Look");
+  message.parts.push(image);
+  const refused = await startTurn({ messages: [message] });
+  refused.model.breakOff(new Error("Unsupported image"));
+  await refused.answer;
+  const next = await startTurn({ messages: [message, EARLIER[1], userSays("Go on", "m2")] });
+  expect(next.model.sessionId).not.toBe(refused.model.sessionId);
+});
+
+it("of overlapping turns only the newest is saved, from its answer's first word on", async () => {
+  const { post, startTurn, cloud, script, operations } = await startTestServer();
+  const older = await startTurn();
+  older.model.say("Old");
+  script.refusesSessions = true;
+  await (await post({ messages: [userSays("Fails", "m2")], trigger: "regenerate-message" })).text();
+  script.refusesSessions = false;
+  cloud.forget();
+  await Effect.runPromise(operations.flush());
+  expect(cloud.statuses()).toMatchObject([{ status: "stopped", messages: [{ id: "m1" }, {}] }]);
+
+  const newer = await startTurn({ messages: [userSays("Hi"), userSays("And?", "m3")] });
+  newer.model.say("New");
+  newer.model.finish();
+  await newer.answer;
+  cloud.forget();
+  await Effect.runPromise(operations.flush());
+  older.model.finish();
+  await older.answer;
+  expect(cloud.statuses()).toEqual([]);
 });
 
 it("an old chat goes on, in its repository and with its database, and is saved as it came", async () => {

@@ -7,7 +7,7 @@ import { Data } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 import { within } from "../../base/time-limit.ts";
 import { unlessAborted } from "../../base/unless-aborted.ts";
-import type { LocalAgentServerState } from "../runtimes/records.ts";
+import type { HeardQuestion, LocalAgentServerState } from "../runtimes/records.ts";
 import type { LocalAgentStreamRequest } from "./request.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
 import { attachedRepositories } from "../context/attached-repositories.ts";
@@ -15,6 +15,7 @@ import { requestedSkillIds } from "../context/collect-context.ts";
 import { selectRuntimeMode } from "../runtimes/keys.ts";
 import { saveEndOfTurn, type TurnStatus } from "../cloud/cloud-saves.ts";
 import { INTERRUPTED_BY_QUIT, LocalAgentQuitError } from "./failures.ts";
+import { newestQuestion } from "./heard-question.ts";
 import { prepareTurn } from "./prepare.ts";
 import {
   contextOfRequest,
@@ -45,7 +46,7 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
   const quit = new AbortController();
   setMaxListeners(0, quit.signal); // one for each turn
   const unfinished = new Set<Promise<unknown>>();
-  /** By agent id: when the newest turn of the chat came, counted over all chats. */
+  /** By agent id: which of the chat's turns with an answer came last, counted over all chats. */
   const newestTurns = new Map<string, number>();
   let turnCount = 0;
 
@@ -61,15 +62,18 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     const request = decodeStreamRequest(body);
     const streamId = resolveStreamId(request);
     logTraceContext(request, streamId);
-    const known = knownAnswer(state, request, streamId);
+    const question = newestQuestion(request.messages);
+    const known = knownAnswer(state, request, streamId, question);
     if (known !== undefined) return known;
 
-    const entry = getOrCreateStreamEntry(state, streamId);
+    const entry = getOrCreateStreamEntry(state, streamId, question);
     const context = request.localAgentContext;
     const setupTimings = createSetupTimings();
+    const number = ++turnCount;
+    const isNewest = () => newestTurns.get(context.agentId) === number;
+    const turn = { state, request, context, streamId, entry, isNewest, receivedAt, setupTimings };
     try {
-      const turn = { state, request, context, streamId, entry, receivedAt, setupTimings };
-      const { saved, ended } = await start(turn);
+      const { saved, ended } = await start(turn, number);
       void tracked(ended);
       return readEntry(entry, saved);
     } catch (error) {
@@ -78,11 +82,9 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     }
   }
 
-  async function start(turn: ReceivedTurn) {
+  async function start(turn: ReceivedTurn, number: number) {
     const { context, request } = turn;
     parseAgentId(context.agentId);
-    const number = ++turnCount;
-    newestTurns.set(context.agentId, number);
     const repositories = attachedRepositories(request.messages);
     const folder = await existingDirectory(repositories.find((each) => each.folder)?.folder);
     const runtime = await unlessAborted(quit.signal, () =>
@@ -100,7 +102,8 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
       const prepared = await unlessAborted(quit.signal, () =>
         prepareTurn({ ...turn, runtime, folder, cwd: folder ?? runtime.workDir }, runtimes),
       );
-      return runTurn(prepared, quit.signal, () => newestTurns.get(context.agentId) === number);
+      newestTurns.set(context.agentId, Math.max(number, newestTurns.get(context.agentId) ?? 0));
+      return runTurn(prepared, quit.signal);
     } finally {
       // In the tick in which the turn begins to count as streaming, so nobody sees the runtime idle.
       runtime.preparingTurns -= 1;
@@ -124,11 +127,14 @@ function knownAnswer(
   state: LocalAgentServerState,
   { trigger }: LocalAgentStreamRequest,
   streamId: string,
+  question: HeardQuestion,
 ): ReadableStream<Uint8Array> | undefined {
   const entry = state.localStreamStore.get(streamId);
   if (entry === undefined) return undefined;
-  if (entry.isComplete && trigger === REGENERATE) {
-    console.log("[LocalAgentServer] Clearing completed stream for regenerate", streamId);
+  const isEdited = entry.question.words !== question.words;
+  if (entry.isComplete && (trigger === REGENERATE || isEdited)) {
+    const why = isEdited ? "an edited message" : "regenerate";
+    console.log(`[LocalAgentServer] Clearing completed stream for ${why}`, streamId);
     state.localStreamStore.delete(streamId);
     return undefined;
   }

@@ -33,12 +33,17 @@ export class OpencodeSessionCreateTimeoutError extends Data.TaggedError(
   override readonly message = `session.create timed out after ${CREATE_TIMEOUT_MS}ms`;
 }
 
+interface SessionChoice {
+  readonly storedId: string | undefined;
+  readonly isFresh: boolean;
+  readonly onHeard: (sessionId: string) => void;
+}
 type OpencodeTurn = PlacedTurn & { readonly runtime: OpencodeRuntime };
 
 export async function openOpencodeModel(
   turn: OpencodeTurn,
   runtimes: TurnRuntimes,
-  { storedId, isFresh }: { readonly storedId: string | undefined; readonly isFresh: boolean },
+  { storedId, isFresh, onHeard }: SessionChoice,
 ): Promise<TurnModel> {
   const { runtime, context, folder, cwd: directory, setupTimings } = turn;
   if (folder !== undefined) await refuseUnfitFolder(folder);
@@ -64,7 +69,7 @@ export async function openOpencodeModel(
     skillsPath,
     hasSkillsPath: existsSync(skillsPath),
   });
-  const model = runtime.provider(modelName, { directory, permission, sessionId });
+  const model = runtime.provider(modelName, { directory, permission, sessionId, onHeard });
   return { model, modelName, modelSource: source };
 }
 
@@ -100,7 +105,7 @@ async function findSession(
     return sessionID;
   }
   console.warn("[LocalAgentServer] Cached OpenCode session was stale; creating a new session");
-  state.localSessionIdsByKey.delete(runtime.key);
+  state.localSessionsByKey.delete(runtime.key);
   return undefined;
 }
 

@@ -2,9 +2,9 @@
 import { addAbortListener } from "node:events";
 import type { ActiveStreamOperation } from "../runtimes/records.ts";
 import { bindSessionToRuntime } from "../runtimes/state.ts";
-import type { TurnOutcome } from "./failures.ts";
+import { resolveFinishedTurnStatus, type TurnOutcome } from "./failures.ts";
 import { catchUp, saveFinishedTurn, startPeriodicSaves } from "./finish.ts";
-import { rememberSession } from "./session.ts";
+import { leaveSessionWithFile } from "./session.ts";
 import { streamAnswer } from "./stream-answer.ts";
 import { completeStreamEntry, purgeCompletedStreams } from "./stream-store.ts";
 import { logCheckpoint, type PreparedTurn } from "./turn.ts";
@@ -19,12 +19,8 @@ export interface RunningTurn {
   readonly ended: Promise<unknown>;
 }
 
-export function runTurn(
-  turn: PreparedTurn,
-  quit: AbortSignal,
-  isNewestTurn: () => boolean,
-): RunningTurn {
-  const { state, runtime, model, context, streamId, entry } = turn;
+export function runTurn(turn: PreparedTurn, quit: AbortSignal): RunningTurn {
+  const { state, runtime, model, context, streamId, entry, isNewest } = turn;
   const count = turn.modelMessages.length;
   console.log(`[LocalAgentServer] Starting stream with ${count} messages`, { streamId });
 
@@ -34,6 +30,7 @@ export function runTurn(
   const operation: ActiveStreamOperation = {
     abortController,
     context,
+    isNewest,
     getCapturedMessages: () => outcome.messages,
     beginTerminalSave: startPeriodicSaves(turn, outcome),
   };
@@ -49,11 +46,11 @@ export function runTurn(
     logCheckpoint(turn, "response-bridge-finalizing");
     clearInterval(sessionPoll);
     quitListener[Symbol.dispose]();
-    rememberSession(turn);
+    if (resolveFinishedTurnStatus(outcome).status === "failed") leaveSessionWithFile(turn);
     completeStreamEntry(entry);
     purgeCompletedStreams(state);
 
-    await operation.beginTerminalSave();
+    operation.beginTerminalSave();
     const dueSave = await saveFinishedTurn(turn, outcome);
 
     // "Try again" can have started another turn under this id meanwhile.
@@ -63,6 +60,6 @@ export function runTurn(
     console.log("[LocalAgentServer] Stream response complete", { streamId });
     return dueSave;
   });
-  const caughtUp = saved.then((dueSave) => dueSave && catchUp(dueSave, quit, isNewestTurn));
+  const caughtUp = saved.then((dueSave) => dueSave && catchUp(dueSave, quit));
   return { saved, ended: Promise.all([caughtUp, reported]) };
 }

@@ -4,8 +4,8 @@ import { HarnessLanguageModel } from "../pi/language-model.ts";
 import { withHarnessSession } from "../pi/sessions.ts";
 import { selectClaudeBridgeModel } from "../pi/claude-models.ts";
 import { makeHarnessLayer } from "../runtimes/harness-options.ts";
-import { bindSessionToRuntime } from "../runtimes/state.ts";
 import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
+import { knowsChat } from "./heard-question.ts";
 import { openOpencodeModel } from "./opencode-session.ts";
 import { chatHasHistory, shouldForceFreshSession } from "./request.ts";
 import type { PlacedTurn, PreparedTurn, TurnModel, TurnRuntimes } from "./turn.ts";
@@ -14,15 +14,17 @@ const REUSES_SESSIONS = process.env["OPENCODE_SESSION_REUSE"] !== "false";
 const PROGRAM_NAMES = { pi: "Pi harness", opencode: "OpenCode" };
 
 export async function openSession(turn: PlacedTurn, runtimes: TurnRuntimes): Promise<TurnModel> {
-  const { state, runtime, request } = turn;
-  const storedId = state.localSessionIdsByKey.get(runtime.key);
+  const { state, runtime, request, entry } = turn;
+  const stored = state.localSessionsByKey.get(runtime.key);
+  const storedId = stored?.id;
   const isFresh =
     !REUSES_SESSIONS ||
     shouldForceFreshSession({
       trigger: request.trigger,
       hasHistory: chatHasHistory(request.messages),
       existingSessionId: storedId,
-    });
+    }) ||
+    (stored !== undefined && !knowsChat(stored.heard, request.messages));
 
   const program = PROGRAM_NAMES[runtime.mode];
   if (!REUSES_SESSIONS) {
@@ -34,10 +36,18 @@ export async function openSession(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
     console.log(`[LocalAgentServer] Reusing ${program} session`, session);
   }
 
+  // Not earlier: after a stop that came before, the session knows nothing of the message.
+  const onHeard = (sessionId: string) => {
+    if (!REUSES_SESSIONS) return;
+    state.localSessionsByKey.set(runtime.key, { id: sessionId, heard: entry.question });
+    if (sessionId === storedId) return;
+    const session = { key: redactionHash(runtime.key), sessionId };
+    console.log(`[LocalAgentServer] Stored ${program} session`, session);
+  };
   const opened =
     runtime.mode === "pi"
-      ? await openHarnessModel(turn, runtimes, isFresh)
-      : await openOpencodeModel({ ...turn, runtime }, runtimes, { storedId, isFresh });
+      ? await openHarnessModel(turn, runtimes, { isFresh, onHeard })
+      : await openOpencodeModel({ ...turn, runtime }, runtimes, { storedId, isFresh, onHeard });
   console.log("[LocalAgentServer] Selected local stream model", {
     harness: runtime.mode,
     model: opened.modelName,
@@ -46,28 +56,28 @@ export async function openSession(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   return opened;
 }
 
-/** For the chat's next turn. */
-export function rememberSession({ state, runtime, model }: PreparedTurn): void {
-  const sessionId = model.getSessionId();
-  if (!REUSES_SESSIONS || !sessionId) return;
-  if (state.localSessionIdsByKey.get(runtime.key) === sessionId) return;
-  state.localSessionIdsByKey.set(runtime.key, sessionId);
-  bindSessionToRuntime(state, runtime, sessionId);
-  const session = { key: redactionHash(runtime.key), sessionId };
-  console.log(`[LocalAgentServer] Stored ${PROGRAM_NAMES[runtime.mode]} session`, session);
+/** After a failure. OpenCode and Pi would send a file that the model refuses again with every later message. */
+export function leaveSessionWithFile({ state, runtime, model, modelMessages }: PreparedTurn): void {
+  const id = model.getSessionId();
+  if (id === undefined || state.localSessionsByKey.get(runtime.key)?.id !== id) return;
+  const holdsFile = modelMessages.some(
+    ({ role, content }) =>
+      role === "user" && typeof content !== "string" && content.some(({ type }) => type === "file"),
+  );
+  if (holdsFile) state.localSessionsByKey.set(runtime.key, { id });
 }
 
 async function openHarnessModel(
   { runtime, request, context, folder, cwd }: PlacedTurn,
   { runPromise }: TurnRuntimes,
-  createNew: boolean,
+  { isFresh, onHeard }: { isFresh: boolean; onHeard: (sessionId: string) => void },
 ): Promise<TurnModel> {
   const { session, modelId } = await withHarnessSession(
     runtime,
     {
       sessionKey: runtime.runtimeFamilyKey,
       modelOverride: selectClaudeBridgeModel(request),
-      createNew,
+      createNew: isFresh,
       runtimeWorkDir: runtime.workDir,
       cwd,
       permission: buildOpencodePermissionRules(folder),
@@ -78,6 +88,12 @@ async function openHarnessModel(
     { runPromise, makeHarnessLayer },
   );
   const { planMode } = request;
-  const model = new HarnessLanguageModel({ modelId, session, taskClass: "main", planMode });
+  const model = new HarnessLanguageModel({
+    modelId,
+    session,
+    taskClass: "main",
+    planMode,
+    onHeard: () => onHeard(session.sessionId),
+  });
   return { model, modelName: modelId, modelSource: "pi-harness" };
 }

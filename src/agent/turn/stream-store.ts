@@ -2,18 +2,27 @@
  * The answers of turns, kept in memory. A turn writes only into its entry, and every caller reads that
  * entry, also the one that started the turn: so a turn belongs to no connection.
  */
-import type { LocalAgentServerState, LocalStreamEntry } from "../runtimes/records.ts";
+import type {
+  HeardQuestion,
+  LocalAgentServerState,
+  LocalStreamEntry,
+} from "../runtimes/records.ts";
 
 /** Counted from the start of the turn. */
 const KEEP_MS = 30 * 60_000;
 
 type Store = Pick<LocalAgentServerState, "localStreamStore">;
 
-export function getOrCreateStreamEntry(state: Store, streamId: string): LocalStreamEntry {
+export function getOrCreateStreamEntry(
+  state: Store,
+  streamId: string,
+  question: HeardQuestion,
+): LocalStreamEntry {
   const entry = state.localStreamStore.get(streamId) ?? {
     chunks: [],
     isComplete: false,
     createdAt: Date.now(),
+    question,
     subscribers: new Set(),
     completeSubscribers: new Set(),
   };

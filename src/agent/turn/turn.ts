@@ -25,6 +25,8 @@ export interface ReceivedTurn {
   /** Also the turn's id in telemetry. */
   readonly streamId: string;
   readonly entry: LocalStreamEntry;
+  /** Among those of its chat whose answers have begun. Only that one is saved. */
+  readonly isNewest: () => boolean;
   readonly receivedAt: number;
   readonly setupTimings: SetupTimings;
 }

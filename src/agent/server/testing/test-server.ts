@@ -139,6 +139,7 @@ async function startCloud() {
     url: serverUrl,
     refused,
     got,
+    forget: () => void calls.splice(0),
     statuses: () => got("UpdateAgentStatus", "UpdateAgentStatusAndSaveMessages"),
     /** Leaves these calls unanswered until the result is called. */
     hold(operation: Operation) {

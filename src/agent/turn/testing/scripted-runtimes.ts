@@ -53,10 +53,14 @@ export function scriptRuntimes() {
       }),
     },
   };
-  const model = (_name: string, { sessionId }: { sessionId: string }) => {
+  const model = (
+    _name: string,
+    { sessionId, onHeard }: { sessionId: string; onHeard: (sessionId: string) => void },
+  ) => {
     const doStream = async (options: LanguageModelV3CallOptions) => {
       const call = createModelCall(options, sessionId);
       script.calls.push(call);
+      onHeard(sessionId);
       return { stream: call.stream };
     };
     return Object.assign(new MockLanguageModelV3({ doStream }), { getSessionId: () => sessionId });
