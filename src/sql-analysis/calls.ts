@@ -1,10 +1,11 @@
 /** Function calls in a syntax tree: their names and arguments, and which of them aggregate. */
-import { isAggregateName } from "../sql/catalogs/dialect-words.ts";
+import { furtherAggregateName, isAggregateName } from "../sql/catalogs/dialect-words.ts";
 import {
   child,
   children,
   columnLabel,
   columnReferenceOf,
+  identifierName,
   type MaybeNode,
   type SqlAstNode,
   textOf,
@@ -50,6 +51,13 @@ export function methodCallOf(node: SqlAstNode): MaybeNode {
   return isNamedCall(call) ? call : undefined;
 }
 
+/** `HLL_COUNT.MERGE(…)` is written like a method. */
+function dottedCallName(node: SqlAstNode): string | undefined {
+  const call = methodCallOf(node);
+  const owner = call && identifierName(child(node));
+  return owner && `${owner}.${functionNameOf(call)}`;
+}
+
 export const isDistinctCall = (call: MaybeNode) =>
   call?.args.distinct === true || child(call)?.class === "Distinct";
 
@@ -61,9 +69,13 @@ export function aggregateCallName(
   if (node.class === "WithinGroup") return aggregateCallName(child(node), dialectAggregateNames);
   const ofClass = aggregateClassNames.get(node.class);
   if (ofClass !== undefined) return metaNameOf(node)?.toUpperCase() ?? ofClass;
-  const name = isNamedCall(node) ? functionNameOf(node)?.toUpperCase() : undefined;
-  return name !== undefined && isAggregateName(name, dialectAggregateNames) ? name : undefined;
+  const name = (isNamedCall(node) ? functionNameOf(node) : dottedCallName(node))?.toUpperCase();
+  return name !== undefined && mayAggregate(name, dialectAggregateNames) ? name : undefined;
 }
+
+/** `name` is in upper case. */
+export const mayAggregate = (name: string, dialectAggregateNames: ReadonlySet<string>) =>
+  isAggregateName(name, dialectAggregateNames) || furtherAggregateName.test(name);
 
 /** The name that a call most likely has: ROW_NUMBER for the class `RowNumber`. */
 export function likelyCallName(node: SqlAstNode): string {

@@ -60,7 +60,10 @@ select to_char, bool_and, t.case, max from (select to_char(now(), 'YYYY'), bool_
 with v as (select '2020-01-01' as since union all select signup_date from customers) select 1 from v join orders o on o.created_at < v.since
 select payload ->> 'a', e.key from events, json_each(payload) e
 select distinct on (status) status, extract(year from created_at), normalize(status, NFKC), unnest from orders, unnest(tags)
-select locktype, l.pid from pg_locks l join PG_CATALOG.pg_stat_activity a on a.pid = l.pid`,
+select locktype, l.pid from pg_locks l join PG_CATALOG.pg_stat_activity a on a.pid = l.pid
+select relname, nspname from pg_class c join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+select is_generated from information_schema.columns
+with t as (select * from pg_class) select relkind from t`,
   duckdb: `${BOTH_ENGINES.replace(/\n.*information_schema.*/, "")}
 select amount * 2 as twice, twice + 1 as more from orders
 select status, sum(amount) as total, total / count() from orders group by status
@@ -74,7 +77,9 @@ select reason from (select id from orders union all by name select reason from r
 select amount from (select columns('a.*') from orders)
 select x from orders o, (select o.id + 1 as x)
 select paid from orders pivot (sum(amount) for status in ('paid'))
-select payload.a.b, e.payload.a, struct_pack(a := kind) from events e`,
+select payload.a.b, e.payload.a, struct_pack(a := kind) from events e
+select rowid, id from orders
+select table_name from duckdb_tables`,
   bigquery: `
 select address.city, c.address.zip, sku, i.sent, place, part from \`my-project.sales.carts\` c, unnest(items) i with offset as place, unnest(i.parts)
 select label, (select max(sku) from unnest(items)), (select count(sku) from c.items) from sales.carts c, c.labels label
@@ -86,33 +91,46 @@ select status, array_agg(id ignore nulls order by amount limit 1)[offset(0)], sa
 select sku from sales.carts c cross join unnest(c.items) i join orders o on i.sent = o.order_date and o.status = '2024-01-01'
 select column_name from \`my-project\`.sales.INFORMATION_SCHEMA.COLUMNS
 select column_name from \`my-project.sales.INFORMATION_SCHEMA.COLUMNS\`
-select job_id from \`region-us\`.INFORMATION_SCHEMA.JOBS`,
+select job_id from \`region-us\`.INFORMATION_SCHEMA.JOBS
+select table_id from sales.__TABLES__
+select status, hll_count.merge(id), kll_quantiles.init_int64(id), st_extent(id) from orders group by status`,
   snowflake: `
 select f.value:sku::string, payload:a.b from events, lateral flatten(input => payload:items) f
 select value from events, table(flatten(payload))
 select status, listagg(id, ',') within group (order by id), count(id, amount) as n, n + 1 from orders group by status
 select dateadd(day, 1, order_date), timeadd(hour, 1, created_at) from orders qualify row_number() over (order by id) = 1
 select id from SHOP.SALES.CARTS
-select table_name from shop.information_schema.columns`,
+select table_name from shop.information_schema.columns
+select query_id from snowflake.account_usage.query_history
+select metadata$filename, o.metadata$row_id from orders o
+select status, hll(id), minhash(5, id) from orders group by status`,
   redshift: `
 select doc.a.b, c.doc.a, i.sku from sales.carts c, c.doc.items i
 select status, listagg(id, ',') within group (order by id), median(amount) as m, m * 2, sysdate from orders group by 1
 select datediff(day, order_date, getdate()) from orders
-select column_name from SVV_COLUMNS`,
+select column_name from SVV_COLUMNS
+select query_text from sys_query_history
+select "$path", id from orders`,
   databricks: `
 select id, label from sales.carts lateral view explode(labels) t as label
 select status, first(id), percentile_approx(amount, 0.5), collect_list(id), count(id, amount) from orders group by status
 select id from orders left anti join customers c on c.id = customer_id
-select address.city, transform(labels, x -> upper(x)) from sales.carts`,
+select address.city, transform(labels, x -> upper(x)) from sales.carts
+select status, first_value(id), last_value(id) ignore nulls from orders group by status
+select _metadata.file_path, o._metadata.file_name, _commit_version from orders o
+select usage_date from system.billing.usage`,
   trino: `
 select tag, max(amount, 3), approx_percentile(amount, 0.5), arbitrary(id), map_agg(id, status) from orders cross join unnest(tags) as t(tag) group by tag
 select date_diff('day', order_date, current_date) from orders
-select column_name from hive.information_schema.columns`,
+select column_name from hive.information_schema.columns
+select state from system.runtime.queries
+select "$path", json_value(status, 'lax $.a' returning integer) from orders`,
   mssql: `
 select top 5 [status], total = sum(amount), count_big(*), stdevp(amount) from orders group by [status]
 select datename(month, order_date), datepart(yy, order_date), convert(varchar, id), x.r from orders o cross apply (select top 1 reason r from refunds where order_id = o.id) x
 with t as (select 1 as n union all select n + 1 from t where n < 3) select n from t
-select column_name from information_schema.columns`,
+select column_name from information_schema.columns
+select name from master.sys.tables`,
   starrocks: `
 select status, ndv(id), group_concat(status), bitmap_union_count(to_bitmap(id)) from orders group by status
 select unnest from orders, unnest(tags)
@@ -143,17 +161,6 @@ it("the engines that run here agree that these queries are valid", async () => {
   expect(refused).toEqual([]);
 });
 
-it.each([
-  ["postgres", "pg_locks"],
-  ["redshift", "SVV_COLUMNS"],
-  ["bigquery", "p.sales.INFORMATION_SCHEMA.COLUMNS"],
-  ["trino", "information_schema.columns"],
-])("reports a column that a view of %s does not have", async (dialect, view) => {
-  expect(await errorsOf(`select nope from ${view}`, dialect)).toEqual([
-    expect.stringContaining("Field 'nope' is not a defined dimension or measure"),
-  ]);
-});
-
 it("completes a dataset from the cloud that documents a system view, and leaves it unchanged", async () => {
   const name = "Information_Schema.Tables";
   const entry = DatasetCatalogEntry.make({
@@ -167,6 +174,15 @@ it("completes a dataset from the cloud that documents a system view, and leaves 
     [],
   );
   expect([catalog.size, entry.columnSchema.length]).toEqual([1, 1]);
+});
+
+it("takes the whole row of a table that is named with its schema", async () => {
+  expect(await errorsOf("select sales.carts from sales.carts", "postgres")).toEqual([]);
+});
+
+it("reads the fields of a column that is a union", async () => {
+  const catalog = new Map([["t", dataset("t", "u UNION(num INT, txt VARCHAR)")]]);
+  expect(await errorsOf("select u.num from t", "duckdb", catalog)).toEqual([]);
 });
 
 it("joins a column that is an array of numbers to an array", async () => {

@@ -28,7 +28,7 @@ select id, totl, totl + 1, z.name, c.nme
        ^^ error: Column name id is ambiguous
            ^^^^ error: Unknown column: 'totl'
                  ^^^^ error: Unknown column: 'totl'
-                             ^^^^ error: Unknown column: 'z.name'
+                           ^ error: Unknown column: 'z.name'
                                      ^^^ error: Field 'c.nme' is not a defined dimension or measure in table 'customers'
 from orders o join customers c on x.id = o.customer_id and c.idd = 1;
                                   ^ error: Unknown table alias: 'x'

@@ -27,7 +27,16 @@ import { children, columnLabel, sameName } from "../syntax-tree.ts";
 import { rangeOf, type RuleContext } from "./context.ts";
 import { applySemanticFieldRules, physicalColumnMisuse, type Problem } from "./semantic-fields.ts";
 
-const BIGQUERY_PSEUDO_COLUMN = /^_(PARTITIONTIME|PARTITIONDATE|TABLE_SUFFIX|FILE_NAME)$/i;
+/** Columns that an engine adds to tables: row ids, file paths, change marks. */
+const HIDDEN_COLUMNS: Readonly<Record<string, RegExp>> = {
+  bigquery:
+    /^_(PARTITIONTIME|PARTITIONDATE|TABLE_SUFFIX|FILE_NAME|CHANGE_(TYPE|TIMESTAMP|SEQUENCE_NUMBER))$/i,
+  databricks: /^_(metadata|change_type|commit_version|commit_timestamp)$/i,
+  duckdb: /^(rowid|filename|file_row_number|file_index)$/i,
+  redshift: /^\$\w+$/,
+  snowflake: /^METADATA\$\w+$/i,
+  trino: /^\$\w+$/,
+};
 
 export function checkJoinConditionColumns(context: RuleContext): void {
   const { aggregateNames, dialect, options } = context;
@@ -105,7 +114,12 @@ function checkColumn(
     if (problem) report(problem);
   } else if (!isBare && place.isJoinCondition) {
     report(error(`Unknown table alias: '${use.qualifier}'`), use.root);
-  } else report(unknownColumn(use));
+  } else {
+    // In `o.city`, the fault is `o` unless there is a column of that name.
+    const root = String(use.root.args.this);
+    const isColumn = unqualifiedColumnCandidates(root, place.relations).length > 0;
+    report(unknownColumn(use), isColumn ? use.identifier : use.root);
+  }
 }
 
 function hasColumn({ cte, dataset }: ScopeTable, name: string): boolean {
@@ -117,10 +131,11 @@ function hasColumn({ cte, dataset }: ScopeTable, name: string): boolean {
 
 /** Whether a column that was not found may exist all the same. Silence is better than doubt. */
 function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): boolean {
-  if (dialect === "bigquery" && BIGQUERY_PSEUDO_COLUMN.test(use.name)) return true;
   const { scope, aliasesInSight } = place;
   const chain = scopeChainOf(scope);
   const root = String(use.root.args.this);
+  const hidden = HIDDEN_COLUMNS[dialect ?? ""];
+  if (hidden?.test(use.name) || (!use.relation && hidden?.test(root))) return true;
   const isPath = chain.some(({ relations }) =>
     onlyOne(relations.filter((one) => hasColumnWithFields(one, root))),
   );
@@ -137,7 +152,12 @@ function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): bo
     ),
   );
   if (isAlias && hasLateralAliases(dialect)) return true;
-  if (use.qualifier !== undefined) return false;
+  if (use.qualifier !== undefined) {
+    // The whole row of a table that is named with its schema.
+    return chain.some(({ relations }) =>
+      relations.some(({ db, name }) => sameName(db, use.qualifier) && sameName(name, use.name)),
+    );
+  }
   return (
     // The whole row.
     resolveColumnPrefix(root, scope) !== undefined ||

@@ -1,11 +1,11 @@
 /** Columns of a grouped SELECT that are neither grouped nor aggregated. */
 import { cachedSqlDialectReference } from "../../sql/catalogs/dialect-reference.ts";
-import { isAggregateName } from "../../sql/catalogs/dialect-words.ts";
 import {
   aggregateCallName,
   functionCallView,
   isNamedCall,
   likelyCallName,
+  mayAggregate,
   methodCallOf,
   writtenCallView,
 } from "../calls.ts";
@@ -43,9 +43,6 @@ import { nodesOfClass, rangeOf, type RuleContext } from "./context.ts";
 /** What may stand around an aggregate and belongs to it. */
 const AGGREGATE_WRAPPER = /^(Filter|WithinGroup|IgnoreNulls|RespectNulls)$/;
 const SUBTOTALS = /^(Rollup|Cube|GroupingSets)$/;
-/** Aggregates that a catalog lacks or lists in another family. */
-const FURTHER_AGGREGATE =
-  /^(FIRST|LAST|PERCENTILE|INTERSECT_COUNT|BITMAP_INTERSECT|(REGR|APPROX)_\w+|\w+_AGG|(BITMAP|HLL|PERCENTILE)_UNION\w*)$/;
 
 export function checkGroupByColumns(context: RuleContext): void {
   for (const { node: select, scope } of nodesOfClass(context, "Select")) {
@@ -115,7 +112,7 @@ function isAggregate(context: RuleContext, node: MaybeNode): boolean {
   if (AGGREGATE_WRAPPER.test(node.class)) return isAggregate(context, child(node));
   if (aggregateCallName(node, context.aggregateNames) !== undefined) return true;
   const name = writtenCallView(node, context.sql)?.name ?? likelyCallName(node);
-  if (isAggregateName(name, context.aggregateNames) || FURTHER_AGGREGATE.test(name)) return true;
+  if (mayAggregate(name, context.aggregateNames)) return true;
   // A function that the dialect's catalog does not know may aggregate.
   const known = cachedSqlDialectReference(context.dialect)?.functions ?? [];
   return isNamedCall(node) && !known.some((one) => sameName(one.name, name));

@@ -1,5 +1,5 @@
 /** Window functions where SQL allows none. */
-import { functionCallView } from "../calls.ts";
+import { likelyCallName } from "../calls.ts";
 import { Severity } from "../diagnostics.ts";
 import { joinsOf } from "../scopes/scope.ts";
 import {
@@ -16,7 +16,8 @@ import { nodesOfClass, rangeOf, type RuleContext } from "./context.ts";
 export function checkWindowPlacement(context: RuleContext): void {
   const report = (windows: readonly SqlAstNode[], message: (name: string) => string) => {
     for (const window of windows) {
-      const name = windowFunctionLabel(window);
+      const call = child(window);
+      const name = call ? likelyCallName(call) : "window function";
       context.report(Severity.Error, rangeOf(context, window, name, "OVER"), message(name));
     }
   };
@@ -49,9 +50,4 @@ function windowsAroundWindows(expression: SqlAstNode): SqlAstNode[] {
     const inner = childNodesOf(window).flatMap(collectWindowNodes);
     return inner.length === 0 ? [] : [window, ...inner.flatMap(windowsAroundWindows)];
   });
-}
-
-function windowFunctionLabel(window: SqlAstNode): string {
-  const call = child(window);
-  return functionCallView(call)?.name.toUpperCase() ?? call?.class ?? "window function";
 }

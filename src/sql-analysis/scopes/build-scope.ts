@@ -205,7 +205,9 @@ function tableReferenceOf(
   if (!dataset && unnestsPaths && resolveColumnPrefix(project ?? db, scope)?.alias !== undefined) {
     return opaqueRelation(node, scope);
   }
-  return { ...table, dataset, unresolvedMessage, isUnknown: dataset === undefined };
+  const isSystemTable = catalog.isSystemTable(tableNodeName(node));
+  const isUnknown = dataset === undefined && (!isSystemTable || unresolvedMessage !== undefined);
+  return { ...table, dataset, unresolvedMessage, isUnknown, isSystemTable };
 }
 
 function derivedTableOf(node: SqlAstNode, scope: QueryScope, around: Surroundings): ScopeTable {

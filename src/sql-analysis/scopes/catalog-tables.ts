@@ -4,7 +4,7 @@ import type {
   DatasetCatalogEntry,
   DatasetJoin,
 } from "../../sql/catalogs/dataset-catalog.ts";
-import { findSystemView } from "../../sql/catalogs/system/system-catalog.ts";
+import { findSystemView, isSystemTable } from "../../sql/catalogs/system/system-catalog.ts";
 import { sameName } from "../syntax-tree.ts";
 
 export interface CatalogTable {
@@ -48,6 +48,10 @@ export class CatalogTables {
     const lookUp = (...parts: (string | undefined)[]) =>
       this.#unresolvedTables?.get(parts.filter(Boolean).join(".").toLowerCase());
     return lookUp(table.catalog, table.db, table.name) ?? lookUp(table.db, table.name);
+  }
+
+  isSystemTable(name: string): boolean {
+    return isSystemTable(name, this.dialect);
   }
 
   /** Those of all entries. */

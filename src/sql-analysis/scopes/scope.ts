@@ -36,6 +36,8 @@ export interface ScopeTable {
   readonly cte?: CteExport | undefined;
   /** A name that neither the catalogue nor a WITH has. */
   readonly isUnknown?: boolean;
+  /** A table of the warehouse itself, of whose columns the catalogue lists some at most. */
+  readonly isSystemTable?: boolean;
   readonly unresolvedMessage?: string | undefined;
   /** A CTE of a scope further out. What is built on one does not vouch for its columns. */
   readonly isInheritedCte?: boolean;
@@ -118,8 +120,8 @@ export const isNaturalJoin = ({ kind, method }: ScopeJoin) =>
 export const isInnerJoin = ({ kind, side }: ScopeJoin) =>
   kind === "INNER" || (side === "" && (kind === "" || kind === "NATURAL"));
 
-export const hasKnownColumns = ({ dataset, cte }: ScopeTable) =>
-  cte ? !cte.hasSelectStar && !cte.hasUnknownSource : dataset !== undefined;
+export const hasKnownColumns = ({ dataset, cte, isSystemTable }: ScopeTable) =>
+  cte ? !cte.hasSelectStar && !cte.hasUnknownSource : dataset !== undefined && !isSystemTable;
 
 export function readsUnknownTable({ relations, childScopes, select }: QueryScope): boolean {
   if (select === undefined) return childScopes.some(readsUnknownTable);

@@ -44,7 +44,9 @@ export function typeFromColumnName(name: string): SqlValueType {
 /** Whether a dot and the name of a field may follow a column of this type. */
 export function mayHaveFields(declared: string | undefined): boolean {
   const type = normalizeSqlTypeName(declared);
-  return type === "json" || type === "unknown" || /\b(struct|record|row|map)\b/i.test(declared!);
+  return (
+    type === "json" || type === "unknown" || /\b(struct|record|row|map|union)\b/i.test(declared!)
+  );
 }
 
 /** `T` of `ARRAY<T>`, `ARRAY(T)` and `T[]`. */

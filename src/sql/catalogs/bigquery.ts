@@ -30,11 +30,11 @@ import {
   type SqlKeywordEntry,
 } from "./format.ts";
 
-/** An anchor is the name in lower case; of the dotted names only those of NET keep the dot. */
+/** An anchor is the name in lower case, without its dot. */
 const onPage =
   (page: string) =>
   ({ name }: FunctionEntry) =>
-    `${page}#${name.toLowerCase().replace(/(?<!^net)\./, "")}`;
+    `${page}#${name.toLowerCase().replace(".", "")}`;
 
 export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Aggregate", onPage("aggregate_functions"), aggregateFunctions),
@@ -126,7 +126,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Time", onPage("time_functions"), timeFunctions),
   ...functionDocs("Time Series", onPage("time-series-functions"), timeSeriesFunctions),
   ...functionDocs("Timestamp", onPage("timestamp_functions"), timestampFunctions),
-  ...functionDocs("Utility", onPage("utility_functions"), [
+  ...functionDocs("Utility", onPage("utility-functions"), [
     {
       name: "GENERATE_UUID",
       signature: "GENERATE_UUID() -> STRING",
@@ -174,5 +174,5 @@ export const TYPES: readonly string[] = [
   "ARRAY",
   "STRUCT",
   "RANGE",
-  "INTERVAL. The parameterised forms that signatures use are not listed",
+  "INTERVAL",
 ];

@@ -34,6 +34,9 @@ describe.each([
       reservedKeywordSet(reference).size,
       new Set(reference.types).size,
     ]).toEqual(sizes);
+    for (const name of [...reference.types, ...reference.keywords.map(({ keyword }) => keyword)]) {
+      expect(name).toMatch(/^[\w -]+$/);
+    }
   });
 
   it("has complete records, each with a call of its function and a sound template", async () => {

@@ -14,6 +14,10 @@ export const builtinAggregateNames: ReadonlySet<string> = new Set(
   COVAR_SAMP COLLECT_LIST COLLECT_SET HLL_UNION_AGG NDV`.split(/\s+/),
 );
 
+/** In upper case, the aggregates that a dialect's catalog lacks or lists in another family. */
+export const furtherAggregateName =
+  /^(?:(?:FIRST|LAST)(?:_VALUE)?|PERCENTILE|(?:REGR|APPROX|APPROXIMATE)_\w+|\w+_AGG|ST_EXTENT|INTERSECT_COUNT|BITMAP_INTERSECT|(?:BITMAP|HLL|PERCENTILE)_UNION\w*|(?:DATASKETCHES_)?HLL(?:_ACCUMULATE|_COMBINE|_CREATE_SKETCH)?|HLL_COUNT\.(?:INIT|MERGE\w*)|KLL_QUANTILES\.(?:INIT|MERGE)\w*|MINHASH(?:_COMBINE)?)$/;
+
 /** Some vendors list these among their aggregates, but they only tell how a row was grouped. */
 export const groupingFunctionNames: ReadonlySet<string> = new Set(["GROUPING", "GROUPING_ID"]);
 

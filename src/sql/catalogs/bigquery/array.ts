@@ -89,6 +89,7 @@ export const arrayFunctions: readonly FunctionEntry[] = [
   },
   {
     name: "UNNEST",
+    docPath: "query-syntax#unnest_operator",
     signature: "UNNEST(array_expression) -> TABLE",
     description: "Turns an array into a table with a row for each element.",
     example: "SELECT n FROM UNNEST([3, 1, 2]) AS n",

@@ -4,7 +4,7 @@ import type { FunctionEntry } from "../format.ts";
 export const mathematicalFunctions: readonly FunctionEntry[] = [
   {
     name: "ABS",
-    signature: "ABS(X) -> NUMERIC | BIGNUMERIC | FLOAT64",
+    signature: "ABS(X) -> INT64 | NUMERIC | BIGNUMERIC | FLOAT64",
     description: "Returns the number without its sign.",
     example: "SELECT ABS(-7); -- 7",
     snippet: "ABS($1)$0",

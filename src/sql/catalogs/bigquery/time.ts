@@ -41,7 +41,8 @@ export const timeFunctions: readonly FunctionEntry[] = [
   {
     name: "TIME_DIFF",
     signature: "TIME_DIFF(end_time, start_time, part) -> INT64",
-    description: "Returns the first time of day minus the second in whole units.",
+    description:
+      "Counts the boundaries of the unit between two times of day, positive when the first is later.",
     example: "SELECT TIME_DIFF(TIME '10:30:00', TIME '10:00:00', MINUTE); -- 30",
     snippet: "TIME_DIFF($2, $3, ${1|HOUR,MINUTE,SECOND,MILLISECOND,MICROSECOND|})$0",
   },

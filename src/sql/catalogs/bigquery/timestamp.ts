@@ -55,8 +55,7 @@ export const timestampFunctions: readonly FunctionEntry[] = [
       "Returns the first instant minus the second in whole units, of which DAY is the largest that timestamps allow.",
     example:
       "SELECT TIMESTAMP_DIFF(TIMESTAMP '2024-03-15 10:30:45', TIMESTAMP '2024-03-15', HOUR); -- 10",
-    snippet:
-      "TIMESTAMP_DIFF($2, $3, ${1|DAY,HOUR,MINUTE,SECOND,WEEK,ISOWEEK,MONTH,QUARTER,YEAR,ISOYEAR,MILLISECOND,MICROSECOND|})$0",
+    snippet: "TIMESTAMP_DIFF($2, $3, ${1|DAY,HOUR,MINUTE,SECOND,MILLISECOND,MICROSECOND|})$0",
   },
   {
     name: "TIMESTAMP_MICROS",

@@ -22,7 +22,7 @@ export const listFunctions: readonly FunctionEntry[] = [
     description:
       "Returns the list of what the lambda makes of each element. Another name for LIST_TRANSFORM.",
     example: "SELECT LIST_APPLY([3, 1, 2], lambda x: x + 1)",
-    snippet: "LIST_APPLY($1, $2 -> $3)$0",
+    snippet: "LIST_APPLY($1, lambda $2: $3)$0",
   },
   {
     name: "LIST_CONCAT",
@@ -50,7 +50,7 @@ export const listFunctions: readonly FunctionEntry[] = [
     signature: "LIST_FILTER(list, lambda) -> list",
     description: "Keeps the elements for which the lambda returns true.",
     example: "SELECT LIST_FILTER([3, 1, 2], lambda x: x > 1)",
-    snippet: "LIST_FILTER($1, $2 -> $3)$0",
+    snippet: "LIST_FILTER($1, lambda $2: $3)$0",
   },
   {
     name: "LIST_GRADE_UP",
@@ -101,7 +101,7 @@ export const listFunctions: readonly FunctionEntry[] = [
     description:
       "Folds a list into one value by calling the lambda with the result so far and the next element.",
     example: "SELECT LIST_REDUCE([3, 1, 2], lambda a, b: a + b)",
-    snippet: "LIST_REDUCE($1, ($2, $3) -> $4)$0",
+    snippet: "LIST_REDUCE($1, lambda $2, $3: $4)$0",
   },
   {
     name: "LIST_REVERSE",
@@ -138,7 +138,7 @@ export const listFunctions: readonly FunctionEntry[] = [
     signature: "LIST_TRANSFORM(list, lambda) -> list",
     description: "Returns the list of what the lambda makes of each element.",
     example: "SELECT LIST_TRANSFORM([3, 1, 2], lambda x: x + 1)",
-    snippet: "LIST_TRANSFORM($1, $2 -> $3)$0",
+    snippet: "LIST_TRANSFORM($1, lambda $2: $3)$0",
   },
   {
     name: "LIST_UNIQUE",

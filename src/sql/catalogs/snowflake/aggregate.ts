@@ -101,8 +101,7 @@ export const aggregateFunctions: readonly FunctionEntry[] = [
   {
     name: "COUNT_IF",
     signature: "COUNT_IF(condition) -> NUMBER",
-    description:
-      "Counts the rows for which the condition is true, but gives NULL, not 0, when there is none.",
+    description: "Counts the rows for which the condition is true.",
     example: "SELECT COUNT_IF(total > 15) FROM orders",
     snippet: "COUNT_IF($1)$0",
   },

@@ -14,7 +14,7 @@ describe("systemCatalogForDialect", () => {
     { dialect: "redshift", views: 13, columns: 158 },
     { dialect: "snowflake", views: 4, columns: 100 },
     { dialect: "starrocks", views: 15, columns: 237 },
-    { dialect: "trino", views: 6, columns: 31 },
+    { dialect: "trino", views: 5, columns: 28 },
     { dialect: "duckdb", views: 0, columns: 0 },
     { dialect: "BigQuery", views: 0, columns: 0 },
     { dialect: "constructor", views: 0, columns: 0 },

@@ -24,6 +24,29 @@ const tables = new Map([
   ["trino", trinoSystemCatalog],
 ]);
 
+/** The schemas, databases and prefixes that each engine keeps for its own tables. */
+const SYSTEM_NAMES: Readonly<Record<string, RegExp>> = {
+  bigquery: /(?:^|\.)__\w+__$/,
+  databricks: /^system\./,
+  duckdb: /(?:^|\.)(?:pg_catalog\.\w+|(?:pg|duckdb|sqlite)_\w+)$/,
+  mssql: /(?:^|\.)sys\.\w+$/,
+  postgres: /(?:^|\.)(?:pg_catalog\.\w+|pg_\w+)$/,
+  redshift: /(?:^|\.)(?:pg_catalog\.\w+|(?:pg|stl|stv|svv|svl|svcs|sys)_\w+)$/,
+  snowflake: /^snowflake\./,
+  starrocks: /(?:^|\.)(?:_statistics_|sys)\.\w+$/,
+  trino: /^system\.|\$\w+$/,
+};
+const INFORMATION_SCHEMA = /(?:^|\.)information_schema\./;
+
+/**
+ * Whether the warehouse itself keeps a table of this name. The views listed here are a selection,
+ * of each view's columns too, so nothing that is missing from them counts as unknown.
+ */
+export function isSystemTable(name: string, dialect: string | undefined): boolean {
+  const written = name.toLowerCase();
+  return INFORMATION_SCHEMA.test(written) || !!SYSTEM_NAMES[dialect ?? ""]?.test(written);
+}
+
 /** Empty for a dialect without system views: PostgreSQL's do not stand in. */
 export function systemCatalogForDialect(dialect: string): Map<string, DatasetCatalogEntry> {
   return toSystemDatasetCatalog(tables.get(dialect) ?? {});

@@ -30,19 +30,14 @@ export const trinoSystemCatalog: SystemCatalogTable = {
   ]),
   "INFORMATION_SCHEMA.TABLE_PRIVILEGES": view("The rights granted on tables.", [
     ["grantor", "VARCHAR", "Who granted the right."],
+    ["grantor_type", "VARCHAR", "Whether the grantor is a USER or a ROLE."],
     ["grantee", "VARCHAR", "Who holds the right."],
+    ["grantee_type", "VARCHAR", "Whether the holder is a USER or a ROLE."],
     ["table_catalog", "VARCHAR", "Catalog that holds the table or view."],
     ["table_schema", "VARCHAR", "Schema that holds the table or view."],
     ["table_name", "VARCHAR", "Name of the table or view."],
     ["privilege_type", "VARCHAR", "The right, such as SELECT or INSERT."],
     ["is_grantable", "VARCHAR", "YES when the holder may pass the right on."],
-  ]),
-  "INFORMATION_SCHEMA.ROUTINES": view("The routines stored in a catalog.", [
-    ["routine_catalog", "VARCHAR", "Catalog that holds the routine."],
-    ["routine_schema", "VARCHAR", "Schema that holds the routine."],
-    ["routine_name", "VARCHAR", "Name of the function or procedure."],
-    ["routine_type", "VARCHAR", "Kind of the routine, such as FUNCTION or PROCEDURE."],
-    ["data_type", "VARCHAR", "Type of the routine's result."],
-    ["routine_definition", "VARCHAR", "Source text of the routine's body."],
+    ["with_hierarchy", "VARCHAR", "Whether the right also holds for subtables; not used."],
   ]),
 };
