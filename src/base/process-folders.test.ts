@@ -1,0 +1,22 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readdirSync } from "node:fs";
+import { basename, join } from "node:path";
+import { expect, it } from "vitest";
+import { makeProcessFolder, removeAbandonedFolders } from "./process-folders.ts";
+import { temporaryFolder } from "./testing/temporary-folder.ts";
+
+it("removes the folders of ended processes, and nothing else", async () => {
+  const parent = temporaryFolder();
+  const own = basename(await makeProcessFolder(parent, "work-"));
+  const { pid: ended } = spawnSync("true");
+  const others = [
+    `work-${ended}`,
+    `work-${ended}-notes.txt`,
+    "work-AbCdEf",
+    `export-${ended}-AbCdEf`,
+  ];
+  for (const name of [`work-${ended}-AbCdEf`, ...others])
+    mkdirSync(join(parent, name, "inner"), { recursive: true });
+  await removeAbandonedFolders(parent, "work-");
+  expect(readdirSync(parent)).toEqual([own, ...others].toSorted());
+});
