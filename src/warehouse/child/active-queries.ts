@@ -24,6 +24,8 @@ interface ActiveQuery {
   cancelPending: boolean;
   /** None while the query is starting. */
   statement?: RunningStatement;
+  /** Ends a start that a driver need not finish. */
+  readonly start: AbortController;
 }
 
 export class ActiveQueries {
@@ -35,7 +37,7 @@ export class ActiveQueries {
   }
 
   begin(requestId: string, cancelPending: boolean) {
-    const query: ActiveQuery = { cancelPending };
+    const query: ActiveQuery = { cancelPending, start: new AbortController() };
     this.#queries.set(requestId, query);
     const end = () => {
       if (this.#queries.get(requestId) === query) this.#queries.delete(requestId);
@@ -52,7 +54,7 @@ export class ActiveQueries {
         );
       });
     };
-    return { started, end };
+    return { started, end, cancelled: query.start.signal };
   }
 
   /** For a running statement it ends when the vendor has answered, whatever the answer. */
@@ -66,8 +68,10 @@ export class ActiveQueries {
     }
     query.cancelPending = true;
     const { statement } = query;
-    if (statement === undefined)
-      return console.log(`${prefix} ${requestId}: deferred (still authenticating)`);
+    if (statement === undefined) {
+      console.log(`${prefix} ${requestId}: deferred (still authenticating)`);
+      return query.start.abort(new Error("The query was cancelled before it started"));
+    }
     console.log(`${prefix} ${requestId} ${statement.label}`);
     await statement.cancel().catch((error: unknown) => {
       const { late } = CANCEL_NAMES[this.warehouse];

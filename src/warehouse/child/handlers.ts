@@ -87,10 +87,11 @@ export const layerWarehouseChildHandlers = WarehouseRpcGroup.toLayer(
         bigQuery.test(async () => executeBigQueryStatement(await googleToken(), params)),
 
       ExecuteDatabricksQuery: (request) =>
-        databricks.execute(request, `host=${request.params.host}`, (started) =>
-          executeDatabricksStatement(request.params, ({ cancel }) =>
-            started({ label: "via SDK handle", cancel }),
-          ),
+        databricks.execute(request, `host=${request.params.host}`, (started, cancelled) =>
+          executeDatabricksStatement(request.params, {
+            onQueryStart: ({ cancel }) => started({ label: "via SDK handle", cancel }),
+            cancelled,
+          }),
         ),
       CancelDatabricksQuery: databricks.cancel,
       ExecuteDatabricksSchemaScan: ({ params }) =>
@@ -127,15 +128,18 @@ function operationsOf(
       initialCancelPending,
     }: ExecuteWarehouseQueryRequest<unknown>,
     place: string,
-    run: (started: (statement: RunningStatement) => void) => Promise<QueryExecutionResult>,
+    run: (
+      started: (statement: RunningStatement) => void,
+      cancelled: AbortSignal,
+    ) => Promise<QueryExecutionResult>,
   ) {
-    const { started, end } = queries.begin(requestId, initialCancelPending);
+    const { started, end, cancelled } = queries.begin(requestId, initialCancelPending);
     yield* Effect.addFinalizer(() => Effect.sync(end));
     const mark = initialCancelPending ? " (initialCancelPending=true)" : "";
     yield* Effect.log(
       `[warehouse-child] Execute${queries.warehouse}Query requestId=${requestId} ${place}${mark}`,
     );
-    const result = withColumns(yield* attempt(() => run(started)));
+    const result = withColumns(yield* attempt(() => run(started, cancelled)));
     const storable = yield* attempt(() => toStorable(result));
     const file = yield* exportAndUploadResult({ ...storable, uploadUrl, localCacheKey });
     return { fields: result.fields, rowCount: result.rowCount, ...file };

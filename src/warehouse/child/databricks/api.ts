@@ -34,9 +34,18 @@ export async function askWorkspace<Answer>({
     headers: { Authorization: `Bearer ${accessToken}` },
   });
   const { ok, status } = response;
-  if (ok) return JSON.parse((await response.text()) || "{}") as Answer;
+  if (ok) return parseAnswer<Answer>(await response.text(), host, status);
   const body = await response.text().catch(() => "");
   throw new DatabricksApiRequestError({ message: describeFailure(status, body), status });
+}
+
+function parseAnswer<Answer>(body: string, host: string, status: number): Answer {
+  try {
+    return JSON.parse(body || "{}") as Answer;
+  } catch {
+    const message = `${host} answers with something else than data. Check whether a proxy stands in the way.`;
+    throw new DatabricksApiRequestError({ message, status });
+  }
 }
 
 /** Gives the normalised host. */

@@ -177,6 +177,29 @@ describe("Databricks, through its own library", () => {
     expect([await failure, databricks.cancels]).toMatchObject([{ _tag: "QueryCancelled" }, 2]);
   });
 
+  it("ends when something else answers at its address, or nothing, and at once when it is cancelled", async () => {
+    const { vendors, databricks, request } = await setUp();
+    for (const [path, answers] of [
+      ["/api/2.0/sql", `${HOST} answers with something else than data`],
+      [place.httpPath, `HTTP path ${place.httpPath} answers with something else than data`],
+    ] as const) {
+      vendors.disturb(path, (response) => response.end("<!DOCTYPE html>"));
+      const page = await failureOf(host.testDatabricksConnection(params("select one")));
+      expect(page).toMatchObject({
+        _tag: "QueryFailed",
+        message: expect.stringContaining(answers),
+      });
+    }
+    const asked = Promise.withResolvers<void>();
+    vendors.disturb(place.httpPath, () => asked.resolve());
+    const waiting = request(params("select one"));
+    const failure = failureOf(host.executeDatabricksQuery(waiting));
+    await asked.promise;
+    await host.cancelDatabricksQuery(waiting.requestId);
+    expect(await failure).toMatchObject({ _tag: "QueryCancelled" });
+    expect(databricks.statements).toEqual([]);
+  });
+
   it("scans the current catalog for who may not see all", async () => {
     const { databricks } = await setUp();
     databricks.answers.set("FROM information_schema.columns", {

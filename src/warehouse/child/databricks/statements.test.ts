@@ -1,0 +1,19 @@
+import { expect, it, onTestFinished, vi } from "vitest";
+import { failureOf } from "../../../../dev/testing/test-warehouse-host.ts";
+import * as clients from "./clients.ts";
+import { executeDatabricksStatement } from "./statements.ts";
+
+it("gives up a session that does not open in five minutes, whatever words its path holds", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
+  const openSession = vi.fn(() => new Promise(() => {}));
+  vi.spyOn(clients, "getDatabricksClient").mockResolvedValue({ openSession } as never);
+  vi.spyOn(clients, "releaseDatabricksClient").mockReturnValue();
+  const params = { host: "adb-1.azuredatabricks.net", httpPath: "/connection", sql: "select 1" };
+  const failure = failureOf(executeDatabricksStatement(params));
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(await failure).toMatchObject({
+    message: expect.stringContaining("/connection opened no session"),
+  });
+  expect(openSession).toHaveBeenCalledOnce();
+});
