@@ -9,6 +9,7 @@ import {
 } from "../ipc-protocol.ts";
 import { ActiveQueries, type RunningStatement } from "./active-queries.ts";
 import { AuthBridgeClient } from "./auth-bridge-client.ts";
+import type { GoogleAccess } from "./bigquery/api.ts";
 import { listBigQueryProjects, scanBigQuerySchema } from "./bigquery/listings.ts";
 import { cancelBigQueryOAuthQuery, executeBigQueryStatement } from "./bigquery/queries.ts";
 import {
@@ -45,8 +46,15 @@ export const layerWarehouseChildHandlers = WarehouseRpcGroup.toLayer(
       storableBigQueryResult,
     );
     const databricks = operationsOf(new ActiveQueries("Databricks"), classifyDatabricksError);
-    const googleToken = async (purpose?: SignInPurpose) =>
-      (await bridge.ensureBigQueryAccessToken(purpose)).accessToken;
+    const googleAccess = async (purpose: SignInPurpose = {}): Promise<GoogleAccess> => {
+      const ask = async (request: SignInPurpose) =>
+        (await bridge.ensureBigQueryAccessToken(request)).accessToken;
+      const renew = (refused: string) => {
+        const request = { ...purpose, refused };
+        return ask(request);
+      };
+      return { token: await ask(purpose), renew };
+    };
 
     return WarehouseRpcGroup.of({
       Ping: ({ message }) =>
@@ -69,22 +77,21 @@ export const layerWarehouseChildHandlers = WarehouseRpcGroup.toLayer(
       ExecuteBigQueryQuery: (request) =>
         bigQuery.execute(request, `projectId=${request.params.projectId}`, async (started) => {
           const { requestId, params } = request;
-          const token = await googleToken({ requestId, requestType: "query_execution" });
-          // The token outlives the job. Asking for another could open a sign-in, for which no cancel can wait.
-          return await executeBigQueryStatement(token, params, (jobId) =>
+          const access = await googleAccess({ requestId, requestType: "query_execution" });
+          return await executeBigQueryStatement(access, params, (jobId) =>
             started({
               label: `jobId=${jobId}`,
-              cancel: () => cancelBigQueryOAuthQuery(token, params, jobId),
+              cancel: () => cancelBigQueryOAuthQuery(access, params, jobId),
             }),
           );
         }),
       CancelBigQueryQuery: bigQuery.cancel,
       ExecuteBigQuerySchemaScan: ({ params, ...purpose }) =>
-        bigQuery.ask(async () => scanBigQuerySchema(await googleToken(purpose), params)),
+        bigQuery.ask(async () => scanBigQuerySchema(await googleAccess(purpose), params)),
       ListBigQueryProjects: () =>
-        bigQuery.ask(async () => listBigQueryProjects(await googleToken())),
+        bigQuery.ask(async () => listBigQueryProjects(await googleAccess())),
       TestBigQueryConnection: ({ params }) =>
-        bigQuery.test(async () => executeBigQueryStatement(await googleToken(), params)),
+        bigQuery.test(async () => executeBigQueryStatement(await googleAccess(), params)),
 
       ExecuteDatabricksQuery: (request) =>
         databricks.execute(request, `host=${request.params.host}`, (started, cancelled) =>

@@ -119,9 +119,10 @@ describe("BigQuery, in the warehouse process", () => {
 
 describe("the BigQuery driver", () => {
   function answerWith(answer: (path: string, body: string) => object) {
-    vi.stubGlobal("fetch", async (url: string, { body }: { body: string }) =>
-      Response.json(answer(url.split("/v2")[1]!, body)),
-    );
+    vi.stubGlobal("fetch", async (url: string, { body }: { body: string }) => {
+      const answered = answer(url.split("/v2")[1]!, body);
+      return answered instanceof Response ? answered : Response.json(answered);
+    });
     onTestFinished(() => void vi.unstubAllGlobals().useRealTimers());
   }
   const jobReference = { jobId: "j" };
@@ -130,13 +131,44 @@ describe("the BigQuery driver", () => {
     vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
     answerWith(() => ({ jobReference, jobComplete: false }));
     let failure: unknown;
-    void failureOf(executeBigQueryStatement("t", params("slow"))).then(
+    void failureOf(executeBigQueryStatement({ token: "t" }, params("slow"))).then(
       (failed) => (failure = failed),
     );
     await vi.advanceTimersByTimeAsync(299_000);
     expect(failure).toBeUndefined();
     await vi.advanceTimersByTimeAsync(10_000);
     expect(failure).toMatchObject({ message: "BigQuery query timed out after 5 minutes" });
+  });
+
+  it("brings a job to its end through an outage, a sleep and the end of its token", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
+    const disturbances = [
+      () => new Response("Away", { status: 503 }),
+      () => {
+        vi.setSystemTime(Date.now() + 8 * 3_600_000);
+        throw new TypeError("fetch failed");
+      },
+      () => new Response("Expired", { status: 401 }),
+    ];
+    answerWith((_path, body) => {
+      if (body !== undefined) return { jobReference, jobComplete: false };
+      return disturbances.shift()?.() ?? { jobComplete: true, rows: [{ f: [{ v: "1" }] }] };
+    });
+    const access = { token: "t", renew: async (refused: string) => `${refused}-renewed` };
+    const result = executeBigQueryStatement(access, params("q"));
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect([(await result).rowCount, access.token]).toEqual([1, "t-renewed"]);
+  });
+
+  it("tells why it gives up a job that cannot be asked for", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
+    answerWith((_path, body) => {
+      if (body !== undefined) return { jobReference, jobComplete: false };
+      throw new TypeError("fetch failed");
+    });
+    const failure = failureOf(executeBigQueryStatement({ token: "t" }, params("q")));
+    await vi.advanceTimersByTimeAsync(310_000);
+    expect(await failure).toMatchObject({ message: "fetch failed" });
   });
 
   it.each([
@@ -151,7 +183,9 @@ describe("the BigQuery driver", () => {
       answerWith((path) =>
         path.includes("/jobs/") ? { status } : { jobReference, jobComplete: true, errors: [{}] },
       );
-      expect((await failureOf(executeBigQueryStatement("t", params("q")))).message).toBe(outcome);
+      expect((await failureOf(executeBigQueryStatement({ token: "t" }, params("q")))).message).toBe(
+        outcome,
+      );
     },
   );
 
@@ -167,7 +201,7 @@ describe("the BigQuery driver", () => {
         : ["closed", "x&y"];
       return { datasets: [{ datasetReference: { datasetId } }], nextPageToken };
     });
-    const { tables } = await scanBigQuerySchema("t", { ...place, projectId: "p/q" });
+    const { tables } = await scanBigQuerySchema({ token: "t" }, { ...place, projectId: "p/q" });
     expect(tables).toEqual([["d.t", [{ name: "c", type: "INT64" }]]]);
     expect(asked[1]).toBe("/projects/p%2Fq/datasets?maxResults=1000&pageToken=x%26y");
     expect(asked[3]).toContain("FROM `p/q.a\\`\\\\.INFORMATION_SCHEMA.COLUMNS`");

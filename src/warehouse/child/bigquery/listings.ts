@@ -6,7 +6,7 @@ import type {
   SchemaScanResult,
 } from "../../../contract/desktop-contract/warehouse.ts";
 import { cellText, scanInBatches, type ScannedColumn, schemaScanResult } from "../driver.ts";
-import { apiPath, bigQueryJson } from "./api.ts";
+import { apiPath, bigQueryJson, type GoogleAccess } from "./api.ts";
 import { executeBigQueryStatement } from "./queries.ts";
 
 const DATASETS_AT_ONCE = 5;
@@ -25,10 +25,10 @@ interface ListedDataset {
 }
 
 export async function listBigQueryProjects(
-  token: string,
+  access: GoogleAccess,
 ): Promise<typeof BigQueryProjectList.Type> {
   console.log("[bigquery-oauth] Listing accessible projects");
-  const listed = await listAll<ListedProject>(token, "/projects?maxResults=200", "projects");
+  const listed = await listAll<ListedProject>(access, "/projects?maxResults=200", "projects");
   const projects = listed.flatMap(({ projectReference, id, friendlyName, numericId }) => {
     const projectId = projectReference?.projectId || id;
     return projectId
@@ -40,18 +40,18 @@ export async function listBigQueryProjects(
 }
 
 export async function scanBigQuerySchema(
-  token: string,
+  access: GoogleAccess,
   params: ScanParams,
 ): Promise<typeof SchemaScanResult.Type> {
   console.log("[bigquery-oauth] Starting schema scan", params);
   const path = apiPath`/projects/${params.projectId}/datasets?maxResults=1000`;
-  const listed = await listAll<ListedDataset>(token, path, "datasets");
+  const listed = await listAll<ListedDataset>(access, path, "datasets");
   const datasets = listed.flatMap(({ datasetReference }) => datasetReference?.datasetId || []);
   console.log(`[bigquery-oauth] Found ${datasets.length} datasets:`, datasets);
   const columns = await scanInBatches(
     datasets,
     DATASETS_AT_ONCE,
-    (dataset) => scanDataset(token, params, dataset),
+    (dataset) => scanDataset(access, params, dataset),
     (done) => console.log(`[bigquery-oauth] Scanned ${done}/${datasets.length} datasets`),
   );
   const result = schemaScanResult(columns);
@@ -61,7 +61,7 @@ export async function scanBigQuerySchema(
 
 /** One that cannot be read, such as one in another location, is left out. */
 async function scanDataset(
-  token: string,
+  access: GoogleAccess,
   params: ScanParams,
   dataset: string,
 ): Promise<ScannedColumn[]> {
@@ -71,7 +71,7 @@ async function scanDataset(
   );
   const sql = `SELECT table_schema, table_name, column_name, data_type FROM \`${view}\` ORDER BY table_schema, table_name, ordinal_position`;
   try {
-    const { rows } = await executeBigQueryStatement(token, { ...params, sql });
+    const { rows } = await executeBigQueryStatement(access, { ...params, sql });
     return rows.map(([schema, table, name, type]) => ({
       table: `${cellText(schema)}.${cellText(table)}`,
       name: cellText(name),
@@ -84,7 +84,7 @@ async function scanDataset(
 }
 
 async function listAll<Entry>(
-  token: string,
+  access: GoogleAccess,
   path: string,
   member: "projects" | "datasets",
 ): Promise<Entry[]> {
@@ -92,7 +92,7 @@ async function listAll<Entry>(
   for (let next = ""; ;) {
     const page = await bigQueryJson<
       { [key in typeof member]?: Entry[] } & { nextPageToken?: string }
-    >(token, path + next);
+    >(access, path + next);
     entries.push(...(page[member] ?? []));
     if (!page.nextPageToken) return entries;
     next = apiPath`&pageToken=${page.nextPageToken}`;
