@@ -334,8 +334,15 @@ describe("a failure", () => {
       response.writeHead(403).end(`Refused ${url}`);
     });
     if (isGone) await storage.close();
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
     const uploadUrl = `${storage.url}/?s=${SIGNATURE}`;
     announce(row({ ...SNOWFLAKE, ...UPLOAD, type: "schema_scan", uploadUrl }));
+    // What is gone may come back, and gets some minutes for it.
+    while (api.inputsOf("submitFailure").length === 0) {
+      await vi.advanceTimersByTimeAsync(1_000);
+      await settled();
+    }
     expect(await failure()).toMatch(message);
     expect(log()).not.toContain(SIGNATURE);
     expect(api.inputsOf("submitResult")).toEqual([]);

@@ -1,7 +1,11 @@
 /** Uploads the result of a scan. The address's query is a credential, so no failure repeats it. */
 import { Schema } from "effect";
+import { isPassingStatus, repeatStep } from "../../base/repeat-step.ts";
 import { withoutUploadSecrets } from "../upload-secrets.ts";
 import { formatErrorCauseChain } from "./cause-chain.ts";
+
+const TRY_MS = 120_000;
+const LIMIT_MS = 300_000;
 
 export class S3UploadError extends Schema.TaggedError<S3UploadError>()("S3UploadError", {
   message: Schema.String,
@@ -16,19 +20,27 @@ export async function uploadJsonToPresignedUrl(address: string, label: string, j
   if (url === null || !/^https?:$/.test(url.protocol) || url.username || url.password) {
     throw new S3UploadError({ message: `${failed}: the upload address is not a valid URL` });
   }
-  const response = await fetch(url, {
-    method: "PUT",
-    headers: { "Content-Type": "application/json" },
-    body: json,
-  }).catch((cause: unknown) => {
-    const message = `${failed} to host ${url.host}: ${formatErrorCauseChain(cause)}`;
-    throw new S3UploadError({ message, cause });
-  });
-  const body = await response.text().catch(() => "Unknown error");
-  if (response.ok) return;
-  const { status } = response;
-  throw new S3UploadError({
-    message: `${failed} (${status}): ${withoutUploadSecrets(body, address)}`,
-    status,
-  });
+  const put = async (signal: AbortSignal) => {
+    const response = await fetch(url, {
+      method: "PUT",
+      headers: { "Content-Type": "application/json" },
+      body: json,
+      signal,
+    }).catch((cause: unknown) => {
+      const message = `${failed} to host ${url.host}: ${formatErrorCauseChain(cause)}`;
+      throw new S3UploadError({ message, cause });
+    });
+    const body = await response.text().catch(() => "Unknown error");
+    if (response.ok) return;
+    const { status } = response;
+    throw new S3UploadError({
+      message: `${failed} (${status}): ${withoutUploadSecrets(body, address)}`,
+      status,
+    });
+  };
+  await repeatStep(put, { isPassing, tryMs: TRY_MS, limitMs: LIMIT_MS });
 }
+
+/** Without a status, the connection broke. */
+const isPassing = (error: unknown) =>
+  error instanceof S3UploadError && (error.status === undefined || isPassingStatus(error.status));

@@ -6,7 +6,7 @@ import { executeDatabricksStatement } from "./statements.ts";
 it("gives up a session that does not open in five minutes, whatever words its path holds", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
-  const openSession = vi.fn(() => new Promise(() => {}));
+  const openSession = vi.fn<() => Promise<void>>(() => new Promise(() => {}));
   vi.spyOn(clients, "getDatabricksClient").mockResolvedValue({ openSession } as never);
   vi.spyOn(clients, "releaseDatabricksClient").mockReturnValue();
   const params = { host: "adb-1.azuredatabricks.net", httpPath: "/connection", sql: "select 1" };
