@@ -91,13 +91,18 @@ export function openChat(server: ConnectionInfo, serverUrl: string) {
   };
   const chat = { server, context, messages: [] as UIMessage[], answer: emptyAnswer(), send };
 
-  /** `answer` grows while it comes. `items` are attached. */
-  async function send(text: string, items: readonly object[] = [], onPiece = () => {}) {
+  /** `answer` grows while it comes. `items` are attached, `more` are other parts of the message. */
+  async function send(
+    text: string,
+    items: readonly object[] = [],
+    onPiece = () => {},
+    more: UIMessage["parts"] = [],
+  ) {
     const attached = items.length > 0 ? [{ type: "data-context" as const, data: { items } }] : [];
     chat.messages.push({
       id: randomUUID(),
       role: "user",
-      parts: [...attached, { type: "text", text }],
+      parts: [...attached, ...more, { type: "text", text }],
     });
     const answer = (chat.answer = emptyAnswer());
     const onError = (error: unknown) => void (answer.error ??= errorMessage(error));
