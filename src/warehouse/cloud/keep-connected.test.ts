@@ -1,15 +1,18 @@
 import type { Zero } from "@rocicorp/zero";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { keepConnected } from "./keep-connected.ts";
+import { OutageLog } from "./outage-log.ts";
 
-it("connects ever more slowly while the cloud refuses, and quickly again after a good minute", async () => {
+it("connects ever more slowly while the cloud refuses, logs that once, and is quick again after a good minute", async () => {
   vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
   let report = (_state: { name: string }) => {};
   const connect = vi.fn<() => Promise<void>>(async () => report({ name: "connected" }));
   const state = { subscribe: (listener: typeof report) => ((report = listener), () => {}) };
   const connection = { connect, state } as unknown as Zero["connection"];
-  const stop = keepConnected(connection, async () => "fresh");
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const info = vi.spyOn(console, "info").mockReturnValue();
+  const stop = keepConnected(connection, async () => "fresh", new OutageLog());
   const secondsAfter = async (name: string) => {
     const refusedAt = Date.now();
     report({ name });
@@ -20,8 +23,10 @@ it("connects ever more slowly while the cloud refuses, and quickly again after a
   const waits = [];
   for (let refusal = 0; refusal < 7; refusal++) waits.push(await secondsAfter("error"));
   expect(waits).toEqual([1, 2, 4, 8, 16, 30, 30]);
+  expect([warn.mock.calls.length, info.mock.calls.length]).toEqual([1, 1]);
   vi.advanceTimersByTime(60_001);
   expect(await secondsAfter("needs-auth")).toBe(1);
+  expect([warn.mock.calls.length, info.mock.calls.length]).toEqual([2, 2]);
   expect(connect).toHaveBeenLastCalledWith({ auth: "fresh" });
 
   // Refused at once, again and again: the good minute was long ago and counts no more.

@@ -3,12 +3,13 @@
  * nothing through it. This module is heavy: it loads at the first sign-in.
  */
 import { Zero } from "@rocicorp/zero";
-import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { errorMessage, errorMessageWithCause } from "../../base/error-cause.ts";
 import { clientMutatorRegistry } from "../../mutators/client-mutator-registry.ts";
 import { syncedQueries } from "../../shared/sync/synced-queries.ts";
 import { syncedSchema } from "../../shared/sync/synced-schema.ts";
 import type { QueryContext } from "../../shared/sync/tenant-query.ts";
 import { keepConnected } from "./keep-connected.ts";
+import { OutageLog } from "./outage-log.ts";
 import { type CloudSession, getFreshIdentityToken } from "./session.ts";
 
 const QUERIES = {
@@ -33,6 +34,7 @@ export function openSyncConnection(
 ): SyncConnection {
   const { userId, orgId, clerkToken, zeroCacheUrl, queryURL, mutateURL } = session.identity;
   const context: QueryContext = { userId, orgId, permissions: [] };
+  const outages = new OutageLog();
   const zero = new Zero({
     schema: syncedSchema,
     userID: userId,
@@ -43,6 +45,12 @@ export function openSyncConnection(
     kvStore: "mem",
     mutators: clientMutatorRegistry,
     context,
+    logSink: {
+      log(_level, _context, kind, ...details) {
+        const reasons = details.filter((detail) => detail instanceof Error).map(errorMessage);
+        outages.failed(`Sync: ${errorMessage(kind)}`, reasons.join(", "));
+      },
+    },
     onClientStateNotFound() {
       console.warn("[desktop-zero] The sync server no longer knows this client's state");
       needsRestart("client-state-not-found");
@@ -52,7 +60,11 @@ export function openSyncConnection(
       needsRestart(`update-needed: ${type}`);
     },
   });
-  const stopReconnecting = keepConnected(zero.connection, () => getFreshIdentityToken(session));
+  const stopReconnecting = keepConnected(
+    zero.connection,
+    () => getFreshIdentityToken(session),
+    outages,
+  );
 
   return {
     watch(name, onRows) {
