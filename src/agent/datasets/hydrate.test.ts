@@ -334,7 +334,7 @@ describe("a download", () => {
     ["/moved", "PAR1"],
     ["/packed", "PAR1"],
     ["/circle", "Result download failed: 302 Found"],
-    ["/cut", "aborted"],
+    ["/cut", "Result download failed: aborted"],
     ["/upgrade", "Result download failed: no answer"],
   ])("of %s leaves no file: %s", async (path, outcome) => {
     const found = watchWorkDirs();

@@ -93,6 +93,13 @@ export async function gatewayOnlyEnv(workDir: string) {
 /** After a lost connection OpenCode waits this long for the first word; by itself it would take five minutes. */
 const FIRST_WORD_LIMIT_MS = 120_000;
 
+/** OpenCode sends a model no file that it is not said to read. */
+const ABILITIES = {
+  tool_call: true,
+  attachment: true,
+  modalities: { input: ["text", "image", "pdf"], output: ["text"] },
+};
+
 const gatewayModels = ({ authToken, openaiBaseUrl }: LlmGatewayConfig) => ({
   model: GATEWAY_MODEL,
   small_model: GATEWAY_SMALL_MODEL,
@@ -107,8 +114,8 @@ const gatewayModels = ({ authToken, openaiBaseUrl }: LlmGatewayConfig) => ({
         headerTimeout: FIRST_WORD_LIMIT_MS,
       },
       models: {
-        kelto: { id: "kelto", name: "Kelto", tool_call: true },
-        "kelto-fast": { id: "kelto-fast", name: "Kelto Fast", tool_call: true },
+        kelto: { id: "kelto", name: "Kelto", ...ABILITIES },
+        "kelto-fast": { id: "kelto-fast", name: "Kelto Fast", ...ABILITIES },
       },
     },
   },

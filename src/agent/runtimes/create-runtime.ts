@@ -109,6 +109,7 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
     activeStreams: 0,
     preparingTurns: 0,
     activeOperations: new Map(),
+    fetchedFiles: new Map(),
     preloadedCsvDatasets: new Map(),
     unmaterializedCsvDatasets: new Map(),
     harnessSessionsByKey: new Map(),

@@ -70,7 +70,9 @@ export function callModel(turn: PreparedTurn, abortSignal: AbortSignal, outcome:
 }
 
 function choosePrompt({ request, modelMessages, fallbackPrompt }: PreparedTurn) {
-  if (request.trigger === REGENERATE && request.messages.length === 1 && fallbackPrompt) {
+  const [message, ...more] = request.messages;
+  const isOnlyText = more.length === 0 && message?.parts.every(({ type }) => type === "text");
+  if (request.trigger === REGENERATE && isOnlyText && fallbackPrompt) {
     return { mode: "prompt-regenerate-fallback", prompt: fallbackPrompt };
   }
   if (modelMessages.length > 0) return { mode: "messages", prompt: modelMessages };

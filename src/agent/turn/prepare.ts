@@ -9,6 +9,7 @@ import {
 } from "../context/attached-files.ts";
 import { attachedRepositories } from "../context/attached-repositories.ts";
 import { collectContextItems } from "../context/collect-context.ts";
+import { placeMessageFiles } from "../context/message-files.ts";
 import { renderContextDataPart } from "../context/render-context.ts";
 import { buildLocalCsvDatasetsNotice } from "../datasets/csv-notice.ts";
 import { preloadLocalCsvDatasets } from "../datasets/csv-preload.ts";
@@ -36,12 +37,14 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   const files = fileContextItems(messages);
   if (files.length > 0) {
     // Also when none arrives: the notes of earlier turns must go.
-    const downloads = await downloadContextFiles(files, runtime.workDir, context);
+    const { workDir, fetchedFiles } = runtime;
+    const downloads = await downloadContextFiles(files, workDir, context, fetchedFiles);
     appendContextFileDefinitions(messages, downloads);
   }
   const model = await openSession(turn, runtimes);
 
-  const sanitized = sanitizeMessages(withoutEarlierFiles(markSilentAnswers(messages)));
+  const newest = withoutEarlierFiles(markSilentAnswers(messages));
+  const sanitized = sanitizeMessages(await placeMessageFiles(newest, runtime));
   const modelMessages = await convertToModelMessages(sanitized, {
     ignoreIncompleteToolCalls: true,
     convertDataPart: (part) => renderContextDataPart(part),

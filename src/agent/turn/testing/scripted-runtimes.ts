@@ -71,6 +71,7 @@ export function scriptRuntimes() {
     await script.beforeCreation();
     return {
       activeOperations: new Map(),
+      fetchedFiles: new Map(),
       preloadedCsvDatasets: new Map(),
       unmaterializedCsvDatasets: new Map(),
       gatewayConfig: { authToken: "", openaiBaseUrl: "", tier: "shared" },

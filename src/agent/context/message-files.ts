@@ -1,0 +1,47 @@
+/** The files that stand in a chat's messages themselves, such as a picture that the user has pasted. */
+import { writeFile } from "node:fs/promises";
+import type { FileUIPart, UIMessage } from "ai";
+import { errorMessage } from "../../base/error-cause.ts";
+import { downloadFile } from "../cloud/download-file.ts";
+import { placeFile } from "./file-places.ts";
+
+/** What each of the agents' programs hands to its model. With any other file OpenCode's turn fails. */
+const SHOWN_TYPES = {
+  opencode: /^(?:image\/(?:png|jpe?g|gif|webp)|application\/pdf|text\/.+)$/i,
+  pi: /^image\/(?:png|jpe?g|gif|webp)$/i,
+};
+
+/** Every other file goes into the agent's work directory, and the model reads where it lies. */
+export async function placeMessageFiles(
+  messages: readonly UIMessage[],
+  runtime: { readonly mode: keyof typeof SHOWN_TYPES; readonly workDir: string },
+): Promise<UIMessage[]> {
+  const { mode, workDir } = runtime;
+  const isShown = ({ mediaType }: FileUIPart) => SHOWN_TYPES[mode].test(mediaType);
+  return Promise.all(
+    messages.map(async (message) => {
+      if (message.role !== "user") return message;
+      const parts = message.parts.map(async (part) =>
+        part.type === "file" && !isShown(part) ? placed(part, workDir) : part,
+      );
+      return { ...message, parts: await Promise.all(parts) };
+    }),
+  );
+}
+
+async function placed({ filename, mediaType, url }: FileUIPart, workDir: string) {
+  const name = filename || "attachment";
+  const attached = `The user has attached the file ${JSON.stringify(name)} (${mediaType})`;
+  const text = await placeFile(workDir, name, async (path) =>
+    url.startsWith("data:")
+      ? writeFile(path, await (await fetch(url)).bytes(), { mode: 0o600, flag: "wx" })
+      : downloadFile("File", url, path),
+  ).then(
+    (path) => `${attached}. It lies at ${path}`,
+    (error: unknown) => {
+      console.error("[LocalAgentServer] Failed to place an attached file:", errorMessage(error));
+      return `${attached}, but it could not be fetched. Say so, and do not guess what it holds.`;
+    },
+  );
+  return { type: "text" as const, text };
+}
