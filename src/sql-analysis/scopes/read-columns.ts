@@ -48,9 +48,13 @@ export function collectColumns(
   return columns;
 }
 
-/** The owner of a method may be a schema, and a comprehension brings its own variable. */
+/**
+ * The owner of a method may be a schema, a comprehension brings its own variable, and behind
+ * RETURNING stands a type.
+ */
 function hasOwnNames(node: SqlAstNode, parent: MaybeNode): boolean {
   if (parent && child(parent) === node && methodCallOf(parent)) return true;
+  if (child(parent, "returning") === node || child(parent, "return_type") === node) return true;
   return node.class === "Star" || node.class === "Comprehension";
 }
 
