@@ -60,14 +60,16 @@ it("asks once for all who wait and for those who come later, even when the first
   expect(secrets).toEqual([SECRET]);
 });
 
+let timeLimit = new AbortController();
 it.each<[string, (response: ServerResponse) => unknown]>([
   ["API error: no [redacted]", (response) => response.writeHead(503).end(`no ${SECRET}`)],
   ["Failed to parse JSON", (response) => response.end("<html>")],
   ["Error making API call", (response) => response.destroy()],
   ["unexpected redirect", (response) => response.writeHead(307, { location: "/stranger" }).end()],
-  ["No answer in time", () => vi.advanceTimersByTime(30_000)],
+  ["due to timeout", () => timeLimit.abort(new Error("The operation was aborted due to timeout"))],
 ])("%s: no findings, a warning, and the next call asks again", async (reason, fail) => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  timeLimit = new AbortController();
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(timeLimit.signal);
   const { run, secrets, log } = await clientOf((response, trees) =>
     secrets.length === 1 ? fail(response) : response.end(trees),
   );

@@ -112,16 +112,6 @@ function postSql(url: string, sql: string, dialect?: string) {
     const callError = (what: string) => (error: unknown) =>
       new ApiCallError({ message: `${what}: ${reason(error)}` });
 
-    const request = yield* Effect.acquireRelease(
-      Effect.sync(() => new AbortController()),
-      (controller) => Effect.sync(() => controller.abort()),
-    );
-    yield* Effect.acquireRelease(
-      Effect.sync(() =>
-        setTimeout(() => request.abort(new Error("No answer in time")), REQUEST_TIME_LIMIT_MS),
-      ),
-      (timer) => Effect.sync(() => clearTimeout(timer)),
-    );
     const response = yield* Effect.tryPromise({
       try: () =>
         fetch(url, {
@@ -133,7 +123,7 @@ function postSql(url: string, sql: string, dialect?: string) {
           body: JSON.stringify({ sql, dialect }),
           // A redirect would carry the secret header to another address.
           redirect: "error",
-          signal: request.signal,
+          signal: AbortSignal.timeout(REQUEST_TIME_LIMIT_MS),
         }),
       catch: callError("Error making API call"),
     });
@@ -149,5 +139,5 @@ function postSql(url: string, sql: string, dialect?: string) {
       catch: (error) => new JsonParseError({ message: `Failed to parse JSON: ${reason(error)}` }),
     });
     return decodeParseReply(reply);
-  }).pipe(Effect.scoped);
+  });
 }

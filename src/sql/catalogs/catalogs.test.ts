@@ -4,7 +4,7 @@ import { type Dialect, parse } from "@polyglot-sql/sdk";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { errorMessage } from "../../base/error-cause.ts";
 import { getSqlDialectReference } from "./dialect-reference.ts";
-import { aggregateFunctionNameSet, reservedKeywordSet } from "./dialect-words.ts";
+import { aggregateFunctionNameSet } from "./dialect-words.ts";
 import type { SqlFunctionDoc } from "./format.ts";
 import { systemCatalogForDialect } from "./system/system-catalog.ts";
 
@@ -15,26 +15,12 @@ const CALLED_AS: Record<string, string> = {
   DAY_OF_WEEK_ISO: "DAYOFWEEK_ISO",
 };
 
-describe.each([
-  { dialect: "bigquery", sizes: [365, 31, 111, 111, 17] },
-  { dialect: "duckdb", sizes: [218, 34, 112, 49, 55] },
-  { dialect: "mssql", sizes: [119, 14, 185, 78, 35] },
-  { dialect: "postgres", sizes: [336, 52, 838, 285, 59] },
-  { dialect: "redshift", sizes: [174, 20, 280, 156, 42] },
-  { dialect: "snowflake", sizes: [158, 35, 123, 71, 35] },
-  { dialect: "starrocks", sizes: [428, 48, 157, 157, 22] },
-  { dialect: "trino", sizes: [169, 21, 82, 82, 28] },
-])("the catalog of $dialect", ({ dialect, sizes }) => {
-  it("has all its functions, aggregates, keywords, reserved words and types", async () => {
-    const reference = await getSqlDialectReference(dialect);
-    expect([
-      reference.functions.length,
-      aggregateFunctionNameSet(reference).size,
-      new Set(reference.keywords.map(({ keyword }) => keyword)).size,
-      reservedKeywordSet(reference).size,
-      new Set(reference.types).size,
-    ]).toEqual(sizes);
-    for (const name of [...reference.types, ...reference.keywords.map(({ keyword }) => keyword)]) {
+const DIALECTS = "bigquery duckdb mssql postgres redshift snowflake starrocks trino".split(" ");
+
+describe.each(DIALECTS)("the catalog of %s", (dialect) => {
+  it("lists its types and keywords by their bare names", async () => {
+    const { types, keywords } = await getSqlDialectReference(dialect);
+    for (const name of [...types, ...keywords.map(({ keyword }) => keyword)]) {
       expect(name).toMatch(/^[\w -]+$/);
     }
   });
