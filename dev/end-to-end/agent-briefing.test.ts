@@ -36,6 +36,7 @@ it("an agent gets the skills and the questions of each message, and keeps its fi
   const load = call("skill", { name: skill.id });
   expect((await chat.send(load)).results[0]).toContain("not found");
   expect(cloud.tools).toContain('"question"');
+  expect(cloud.tools).not.toContain("webfetch"); // its instructions forbid it
 
   const requestedSkills = [{ id: skill.id }];
   const request = { type: "data-skill-requests", data: { requestedSkills } } as const;

@@ -26,6 +26,7 @@ export function buildOpencodePermissionRules(
   ];
   return [
     { permission: "*", pattern: "*", action: "allow" },
+    { permission: "webfetch", pattern: "*", action: "deny" }, // only the `kelto` tool opens websites
     { permission: "external_directory", pattern: "*", action: "deny" },
     ...allowed.map(
       (pattern) => ({ permission: "external_directory", pattern, action: "allow" }) as const,
@@ -47,7 +48,11 @@ export const deniesQuestions = (rules: readonly { permission: string; action: st
 /** The same folders in the form of OpenCode's configuration. */
 export function opencodeConfigPermission() {
   const allowed = allowedExternalDirectories().map((pattern) => [pattern, "allow"] as const);
-  return { external_directory: { "*": "deny", ...Object.fromEntries(allowed) } };
+  return {
+    external_directory: { "*": "deny", ...Object.fromEntries(allowed) },
+    // OpenCode's own. Who asks a Kelto agent for a plugin or a skill means none of OpenCode.
+    skill: { "customize-opencode": "deny" },
+  };
 }
 
 function allowedExternalDirectories(): string[] {
