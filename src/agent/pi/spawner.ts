@@ -1,8 +1,8 @@
 /** Starts a Pi process and ends it with its scope, or with this process. */
-import { type ChildProcessByStdio, spawn } from "node:child_process";
-import type { Readable, Writable } from "node:stream";
+import { spawn } from "node:child_process";
 import { Context, Deferred, Effect, Exit, Layer, Mailbox, type Scope } from "effect";
 import { endWithMain } from "../../base/end-with-main.ts";
+import { killGroup } from "../../base/kill-group.ts";
 import { HarnessStartError } from "./contract.ts";
 import { type PiLaunch, type PiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { type PiRpcTransport, PiTransportError } from "./rpc-client.ts";
@@ -107,11 +107,3 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
   };
   return { transport, hasLoaded: Deferred.await(loaded) };
 }, Effect.uninterruptible);
-
-function killGroup({ pid }: ChildProcessByStdio<Writable, Readable, null>): void {
-  try {
-    if (pid !== undefined) process.kill(-pid, "SIGKILL");
-  } catch {
-    // Nobody is left in it.
-  }
-}

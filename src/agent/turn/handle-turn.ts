@@ -100,7 +100,11 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     try {
       logCheckpoint(turn, "runtime-ready");
       const prepared = await unlessAborted(quit.signal, () =>
-        prepareTurn({ ...turn, runtime, folder, cwd: folder ?? runtime.workDir }, runtimes),
+        prepareTurn(
+          { ...turn, runtime, folder, cwd: folder ?? runtime.workDir },
+          runtimes,
+          quit.signal,
+        ),
       );
       newestTurns.set(context.agentId, Math.max(number, newestTurns.get(context.agentId) ?? 0));
       return runTurn(prepared, quit.signal);

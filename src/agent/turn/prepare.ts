@@ -26,11 +26,15 @@ import {
   sanitizeMessages,
   withoutEarlierFiles,
 } from "./messages.ts";
-import { databaseInstructionLine, fallbackPromptText, REGENERATE } from "./request.ts";
+import { databaseInstructionLine, fallbackPromptText } from "./request.ts";
 import { openSession } from "./session.ts";
 import type { PlacedTurn, PreparedTurn, TurnRuntimes } from "./turn.ts";
 
-export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Promise<PreparedTurn> {
+export async function prepareTurn(
+  turn: PlacedTurn,
+  runtimes: TurnRuntimes,
+  quit: AbortSignal,
+): Promise<PreparedTurn> {
   const { context, runtime } = turn;
   const { messages } = turn.request;
   await ensureDatabaseFolder(turn.cwd).catch(() => {}); // a repository may be read-only
@@ -55,7 +59,7 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
     databaseInstructionLine(context),
     repositories.length > 0 && attachedRepositoriesSection(repositories, turn.folder),
     await loadManagedDatasets(turn, runtimes),
-    await loadLocalCsvDatasets(turn),
+    await loadLocalCsvDatasets(turn, quit),
   ];
   const instructions = blocks.filter(Boolean).join("\n\n") || undefined;
 
@@ -99,25 +103,18 @@ async function loadManagedDatasets(turn: PlacedTurn, runtimes: TurnRuntimes) {
 }
 
 /** Gives what the model is told about those of this and of earlier turns. The turn goes on without them. */
-async function loadLocalCsvDatasets({ request, context, runtime, cwd }: PlacedTurn) {
+async function loadLocalCsvDatasets(turn: PlacedTurn, quit: AbortSignal) {
+  const { request, context, runtime, cwd } = turn;
   const { workDir, preloadedCsvDatasets: loaded, unmaterializedCsvDatasets: missing } = runtime;
-  const isRegenerate = request.trigger === REGENERATE;
-  console.log("[LocalAgentServer] CSV preload gate", {
-    hasLocalAgentContext: true,
-    isRegenerate,
-    alreadyPreloadedCount: loaded.size,
-    willPreload: !isRegenerate,
-  });
-  if (!isRegenerate) {
-    try {
-      const found = await preloadLocalCsvDatasets(context, request.messages, workDir, cwd, loaded);
-      for (const dataset of found.preloaded) loaded.set(dataset.datasetId, dataset);
-      for (const dataset of found.unmaterialized) missing.set(dataset.datasetId, dataset);
-      for (const datasetId of loaded.keys()) missing.delete(datasetId);
-    } catch (error) {
-      const summary = summarizeErrorForLog(error);
-      console.warn("[LocalAgentServer] CSV dataset preload failed (continuing):", summary);
-    }
+  try {
+    const { messages } = request;
+    const found = await preloadLocalCsvDatasets(context, messages, workDir, cwd, loaded, quit);
+    for (const dataset of found.preloaded) loaded.set(dataset.datasetId, dataset);
+    for (const dataset of found.unmaterialized) missing.set(dataset.datasetId, dataset);
+    for (const datasetId of loaded.keys()) missing.delete(datasetId);
+  } catch (error) {
+    const summary = summarizeErrorForLog(error);
+    console.warn("[LocalAgentServer] CSV dataset preload failed (continuing):", summary);
   }
   return buildLocalCsvDatasetsNotice([...loaded.values()], [...missing.values()]);
 }
