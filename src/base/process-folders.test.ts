@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, readdirSync } from "node:fs";
+import { mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { makeProcessFolder, removeAbandonedFolders } from "./process-folders.ts";
 import { temporaryFolder } from "./testing/temporary-folder.ts";
 
@@ -19,4 +19,18 @@ it("removes the folders of ended processes, and nothing else", async () => {
     mkdirSync(join(parent, name, "inner"), { recursive: true });
   await removeAbandonedFolders(parent, "work-");
   expect(readdirSync(parent)).toEqual([own, ...others].toSorted());
+});
+
+it("leaves alone what is another user's, who could put links into it, and follows none", async () => {
+  const parent = temporaryFolder();
+  const { pid: ended } = spawnSync("true");
+  const [folder, link] = [`work-${ended}-AbCdEf`, `work-${ended}-linked`];
+  mkdirSync(join(parent, folder));
+  symlinkSync(temporaryFolder(), join(parent, link));
+  const asStranger = vi.spyOn(process as { getuid(): number }, "getuid").mockReturnValue(54_321);
+  await removeAbandonedFolders(parent, "work-");
+  expect(readdirSync(parent)).toEqual([folder, link]);
+  asStranger.mockRestore();
+  await removeAbandonedFolders(parent, "work-");
+  expect(readdirSync(parent)).toEqual([link]);
 });

@@ -3,7 +3,12 @@ import { Schema } from "effect";
 import { buildSettings } from "../../contract/build-settings.ts";
 import { googleServices } from "../google-services.ts";
 import type { SignInPurpose } from "../ipc-protocol.ts";
-import { type Callback, signInThroughBrowser } from "./browser-callback.ts";
+import {
+  type Callback,
+  type CallbackRequest,
+  isFromService,
+  signInThroughBrowser,
+} from "./browser-callback.ts";
 import { createPkce } from "./pkce.ts";
 import { requestToken } from "./token-request.ts";
 
@@ -63,7 +68,7 @@ export function runBigQueryOAuthFlow(purpose: SignInPurpose): Promise<BigQueryTo
       ...purpose,
     },
     openingLine: "[bigquery-auth] Opening browser for authentication...",
-    readCallback: (target) => parseBigQueryCallback(target, state),
+    readCallback: (request) => parseBigQueryCallback(request, state),
     exchange: (code) => exchangeBigQueryCode(code, verifier),
     exchangeFailedText: "Token exchange error. You can close this tab.",
     timeoutError: () =>
@@ -96,17 +101,18 @@ function buildBigQueryAuthUrl(state: string, challenge: string): string {
   return `${googleServices().authorize}?${query.toString()}`;
 }
 
-function parseBigQueryCallback(target: string, state: string): Callback {
+function parseBigQueryCallback({ target, isPage }: CallbackRequest, state: string): Callback {
   if (!target.startsWith(CALLBACK_PATH)) return { kind: "stray", body: "Not found" };
+  const text = "You can close this tab.";
   const refused = (message: string): Callback => ({
     kind: "refused",
     error: new BigQueryOAuthCallbackError({ message }),
-    text: "You can close this tab.",
+    text,
   });
   const query = new URL(target, REDIRECT_URI).searchParams;
+  if (!isFromService(query, state, isPage)) return { kind: "foreign", text };
   const [error, code] = [query.get("error"), query.get("code")];
   if (error) return refused(`OAuth error: ${error}`);
-  if (query.get("state") !== state) return refused("OAuth state mismatch");
   return code ? { kind: "code", code } : refused("No authorization code received");
 }
 

@@ -167,8 +167,8 @@ it("stays signed out when the sign-out comes during a refresh", async () => {
 });
 
 it.each([
-  { query: "error=access_denied&state=wrong", message: "OAuth error: access_denied" },
-  { query: "", message: "OAuth state mismatch" },
+  { query: "error=access_denied&state=STATE", message: "OAuth error: access_denied" },
+  { query: "error=access_denied", message: "OAuth error: access_denied" },
   { query: "state=STATE", message: "No authorization code received" },
   { query: "state=STATE&code=made-up", message: "Token exchange failed (400)" },
 ])(
@@ -186,6 +186,22 @@ it.each([
     await expect(ensureBigQueryAccessToken()).resolves.toContain("stand-in-google");
   },
 );
+
+it("goes on when a page of strangers has the browser ask for the callback's address", async () => {
+  const image = { headers: { "sec-fetch-dest": "image" } };
+  inBrowser(async (page) => {
+    const answers = await Promise.all([
+      fetch(`${CALLBACK}?error=x`, image),
+      fetch(`${CALLBACK}?error=x&state=guessed`),
+      fetch(`${CALLBACK}?code=c&state=guessed`),
+      fetch(`${CALLBACK}?code=c`),
+      fetch(CALLBACK),
+    ]);
+    for (const answer of answers) expect(await answer.text()).toContain("Authentication failed");
+    return answerSignInPage(page, "Allow");
+  });
+  await expect(ensureBigQueryAccessToken()).resolves.toContain("stand-in-google");
+});
 
 it("ends the browser's spare connections, and does not wait for the command that opened it", async () => {
   const spareClosed = Promise.withResolvers<unknown>();

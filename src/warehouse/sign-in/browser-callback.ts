@@ -14,16 +14,25 @@ export interface BrowserSignIn<Token> {
   readonly page: OpenAuthBrowserRequest;
   /** Logged once the port is ours. */
   readonly openingLine: string;
-  readonly readCallback: (target: string) => Callback;
+  readonly readCallback: (request: CallbackRequest) => Callback;
   readonly exchange: (code: string) => Promise<Token>;
   /** What the person reads when the exchange fails. */
   readonly exchangeFailedText: string;
   readonly timeoutError: () => Error;
 }
 
+export interface CallbackRequest {
+  /** Path and query. */
+  readonly target: string;
+  /** The browser shows the answer to the person, in a tab of its own. */
+  readonly isPage: boolean;
+}
+
 export type Callback =
   | { readonly kind: "code"; readonly code: string }
   | { readonly kind: "refused"; readonly error: Error; readonly text: string }
+  /** It does not come from the service that was asked. The sign-in goes on. */
+  | { readonly kind: "foreign"; readonly text: string }
   /** Browsers ask for other things too, such as an icon. The sign-in goes on. */
   | { readonly kind: "stray"; readonly body: string };
 
@@ -38,8 +47,8 @@ const turns = new Map<number, Promise<void>>();
 const waiting = new Map<OpenAuthBrowserRequest, () => void>();
 
 /**
- * The first callback ends it, whatever it says. Two workspaces lead back to the same address, so a sign-in
- * waits until the one before has ended.
+ * The first callback from the service ends it, whatever it says. Two workspaces lead back to the same
+ * address, so a sign-in waits until the one before has ended.
  */
 export function signInThroughBrowser<Token>(signIn: BrowserSignIn<Token>): Promise<Token> {
   return oneAtATime(turns, signIn.port, () => serveSignIn(signIn));
@@ -52,15 +61,27 @@ export function reopenSignInPage(provider: WarehouseProvider, host?: string): vo
   }
 }
 
+/**
+ * Any web page can have the browser ask for a callback's address, as that of an image. What has this sign-in's
+ * own state comes from the service. A refusal may lack it, and then counts only when the person sees it.
+ */
+export function isFromService(query: URLSearchParams, ownState: string, isPage: boolean): boolean {
+  const state = query.get("state");
+  return state ? state === ownState : isPage && Boolean(query.get("error"));
+}
+
 async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> {
   const { promise: ended, resolve: end, reject: fail } = Promise.withResolvers<Token>();
   let first: Outcome<Token> | undefined;
 
   const server = createServer((request, response) => {
-    const callback = signIn.readCallback(request.url ?? "/");
+    const { "sec-fetch-dest": destination = "document" } = request.headers;
+    const isPage = destination === "document";
+    const callback = signIn.readCallback({ target: request.url ?? "/", isPage });
     if (callback.kind === "stray") {
       return void response.writeHead(404, { connection: "close" }).end(callback.body);
     }
+    if (callback.kind === "foreign") return show(response, failurePage(callback.text));
     // A reload shows the same page: a code can be exchanged only once.
     const outcome = (first ??= redeem(signIn, callback));
     Promise.all([once(response, "close"), outcome.page.then((page) => show(response, page))])
@@ -108,7 +129,7 @@ interface Outcome<Token> {
 
 function redeem<Token>(
   signIn: BrowserSignIn<Token>,
-  callback: Exclude<Callback, { kind: "stray" }>,
+  callback: Extract<Callback, { kind: "code" | "refused" }>,
 ): Outcome<Token> {
   const [token, failureText] =
     callback.kind === "code"
@@ -116,7 +137,7 @@ function redeem<Token>(
       : [Promise.reject(callback.error), callback.text];
   const page = token.then(
     () => pageWith("Authentication successful!", "You can close this tab and return to Kelto."),
-    () => pageWith("Authentication failed", failureText),
+    () => failurePage(failureText),
   );
   return { token, page };
 }
@@ -124,6 +145,8 @@ function redeem<Token>(
 function show(response: ServerResponse, page: string): void {
   response.writeHead(200, { "content-type": "text/html", connection: "close" }).end(page);
 }
+
+const failurePage = (text: string) => pageWith("Authentication failed", text);
 
 /** Both texts are our own: nothing of the request is repeated. */
 const pageWith = (heading: string, text: string) => `<!doctype html>

@@ -136,8 +136,14 @@ it("opens a page that was closed by mistake again, when a person tries again in 
 
 it("goes to the browser when the refresh is refused, and believes no callback of a stranger", async () => {
   await DatabricksTokenStore.persist(HOST, { accessToken: "no JWT", refreshToken: "revoked" });
-  desktop.openAddress = () => void fetch("http://localhost:8030/?code=c&state=guessed");
-  await expect(ensureToken(HOST)).rejects.toThrow("Databricks OAuth state mismatch");
+  desktop.openAddress = async (page) => {
+    for (const query of ["code=c&state=guessed", "code=c", "error=access_denied&state=guessed"]) {
+      const answer = await fetch(`http://localhost:8030/?${query}`);
+      expect(await answer.text()).toContain("State mismatch");
+    }
+    void answerSignInPage(page, "Allow");
+  };
+  await ensureToken(HOST);
   expect(log()).toContain("falling back to U2M flow: Databricks token refresh failed (400)");
   expect(desktop.recorded.openedUrls).toHaveLength(1);
 });

@@ -8,7 +8,13 @@ import type {
   DatabricksTokenRequest,
   DatabricksTokenView,
 } from "../ipc-protocol.ts";
-import { type Callback, reopenSignInPage, signInThroughBrowser } from "./browser-callback.ts";
+import {
+  type Callback,
+  type CallbackRequest,
+  isFromService,
+  reopenSignInPage,
+  signInThroughBrowser,
+} from "./browser-callback.ts";
 import {
   buildDatabricksAuthUrl,
   CALLBACK_PORT,
@@ -142,7 +148,7 @@ function runDatabricksOAuthFlow(
     port: CALLBACK_PORT,
     page: { url, provider: "databricks", source: "databricks-auth", host },
     openingLine: `[databricks-auth] Opening browser for ${host} OAuth (client=${profile.clientId})`,
-    readCallback: (target) => classifyDatabricksCallback(target, state),
+    readCallback: (request) => classifyDatabricksCallback(request, state),
     exchange: (code) => exchangeDatabricksCode(endpoints, code, verifier, profile),
     exchangeFailedText: "Token exchange error.",
     timeoutError: () =>
@@ -152,21 +158,23 @@ function runDatabricksOAuthFlow(
   });
 }
 
-function classifyDatabricksCallback(target: string, expectedState: string): Callback {
+function classifyDatabricksCallback(
+  { target, isPage }: CallbackRequest,
+  ownState: string,
+): Callback {
   const url = URL.parse(target, REDIRECT_URI);
-  const [code, state, error] = ["code", "state", "error"].map((name) =>
-    url?.searchParams.get(name),
-  );
+  const query = url?.searchParams ?? new URLSearchParams();
+  const [code, state, error] = ["code", "state", "error"].map((name) => query.get(name));
   if (url?.pathname !== "/" || !(code || state || error)) return { kind: "stray", body: "" };
+  if (!isFromService(query, ownState, isPage)) {
+    return { kind: "foreign", text: "State mismatch. Close this tab." };
+  }
   const refused = (message: string, text: string): Callback => ({
     kind: "refused",
     error: new DatabricksOAuthCallbackError({ message }),
     text,
   });
   if (error) return refused(`Databricks OAuth error: ${error}`, "You can close this tab.");
-  if (state !== expectedState) {
-    return refused("Databricks OAuth state mismatch", "State mismatch. Close this tab.");
-  }
   return code
     ? { kind: "code", code }
     : refused("No Databricks authorization code received", "No authorization code received.");
