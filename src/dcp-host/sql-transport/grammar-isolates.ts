@@ -4,7 +4,9 @@
  * may start one can shed its permissions in it.
  */
 import { readFile } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
 import ivm from "isolated-vm";
+import { takeTurns } from "../../base/take-turns.ts";
 import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
 import type { AskGrammar } from "./sql-checks.ts";
 
@@ -25,25 +27,19 @@ interface Grammars {
 /** Kept from one check to the next, since a grammar gets faster with use. */
 let spare: Grammars | undefined;
 let spareExpiry: NodeJS.Timeout | undefined;
-let nextTurn = Promise.resolve();
+const inTurn = takeTurns(1);
 
 /** For one execution, whose signal ends its check under way. */
 export function openGrammarCheck(signal: AbortSignal, script: URL | string = SCRIPT): AskGrammar {
-  return (kind, text) => inTurn(() => check(script, kind, text, signal));
-}
-
-async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  const turn = nextTurn;
-  const { promise, resolve: letNextGo } = Promise.withResolvers<void>();
-  nextTurn = promise;
-  await turn;
-  const patience = setTimeout(letNextGo, PATIENCE_MS);
-  try {
-    return await work();
-  } finally {
-    clearTimeout(patience);
-    letNextGo();
-  }
+  return (kind, text) => {
+    const checked = Promise.withResolvers<GrammarVerdict | undefined>();
+    void inTurn(async () => {
+      const work = check(script, kind, text, signal);
+      checked.resolve(work);
+      await Promise.race([work.catch(() => {}), wait(PATIENCE_MS, undefined, { ref: false })]);
+    });
+    return checked.promise;
+  };
 }
 
 async function check(

@@ -5,13 +5,8 @@
  */
 import { Effect } from "effect";
 import type { OrgPluginBundleEnvelope } from "../contract/org-plugin-bundle.ts";
-import type { DcpValidationReport } from "../contract/validation-report.ts";
 import { resolveProvenanceClass } from "../contract/vocabularies.ts";
-import type {
-  DcpAgentContext,
-  DcpPluginMetadata,
-  DcpWorkspaceMetadata,
-} from "../contract/workspace-records.ts";
+import type { DcpAgentContext, DcpWorkspaceMetadata } from "../contract/workspace-records.ts";
 import {
   createDraftPlugin,
   deletePlugin,
@@ -83,32 +78,13 @@ export class DcpPluginWorkspace {
   }
 
   /** The draft's folder, unless there is only an installed copy. */
-  getPluginPath(pluginId: string) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) => resolvePluginPath(this.root, id));
-  }
+  readonly getPluginPath = this.#onPlugin(({ root }, id) => resolvePluginPath(root, id));
 
   /** The manifest may be the raw content of a draft's file. */
-  createDraftPlugin(pluginId: string, label: string, manifest: unknown) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      createDraftPlugin(this.#workspace, id, label, manifest),
-    );
-  }
-
-  updatePluginMetadata(pluginId: string, changes: Partial<DcpPluginMetadata>) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      updatePluginMetadata(this.#workspace, id, changes),
-    );
-  }
-
-  deletePlugin(pluginId: string) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) => deletePlugin(this.#workspace, id));
-  }
-
-  saveValidationReport(pluginId: string, report: DcpValidationReport) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      saveValidationReport(this.#workspace, id, report),
-    );
-  }
+  readonly createDraftPlugin = this.#onPlugin(createDraftPlugin);
+  readonly updatePluginMetadata = this.#onPlugin(updatePluginMetadata);
+  readonly deletePlugin = this.#onPlugin(deletePlugin);
+  readonly saveValidationReport = this.#onPlugin(saveValidationReport);
 
   readPluginMetadata(pluginId: string) {
     return Effect.flatMap(this.getPluginPath(pluginId), readPluginMetadata);
@@ -123,17 +99,8 @@ export class DcpPluginWorkspace {
     return Effect.flatMap(this.getPluginPath(pluginId), readValidationReport);
   }
 
-  installPlugin(pluginId: string, options?: DcpPluginUpdateOptions) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      installPlugin(this.#workspace, id, options),
-    );
-  }
-
-  previewPluginUpdate(pluginId: string) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      previewPluginUpdate(this.#workspace, id),
-    );
-  }
+  readonly installPlugin = this.#onPlugin(installPlugin);
+  readonly previewPluginUpdate = this.#onPlugin(previewPluginUpdate);
 
   installOrgPluginBundle(bundle: OrgPluginBundleEnvelope, options?: DcpPluginUpdateOptions) {
     return installOrgPluginBundle(this.#workspace, bundle, options);
@@ -143,27 +110,18 @@ export class DcpPluginWorkspace {
     return previewOrgPluginUpdate(this.#workspace, bundle, options);
   }
 
-  setInstalledPluginPinned(pluginId: string, pinned: boolean) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      setInstalledPluginPinned(this.#workspace, id, pinned),
-    );
-  }
-
-  setInstalledPluginEnabled(pluginId: string, enabled: boolean) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      setInstalledPluginEnabled(this.#workspace, id, enabled),
-    );
-  }
-
+  readonly setInstalledPluginPinned = this.#onPlugin(setInstalledPluginPinned);
+  readonly setInstalledPluginEnabled = this.#onPlugin(setInstalledPluginEnabled);
   /** Goes back to the given version, or to the last one before the present. */
-  rollbackOrgPlugin(pluginId: string, targetVersion?: string, reason?: string) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) =>
-      rollbackOrgPlugin(this.#workspace, id, targetVersion, reason),
-    );
-  }
+  readonly rollbackOrgPlugin = this.#onPlugin(rollbackOrgPlugin);
+  readonly uninstallPlugin = this.#onPlugin(uninstallPlugin);
 
-  uninstallPlugin(pluginId: string) {
-    return Effect.flatMap(checkPluginId(pluginId), (id) => uninstallPlugin(this.#workspace, id));
+  /** An operation that is refused for an id which names no plugin. */
+  #onPlugin<Rest extends unknown[], A, E, R>(
+    operation: (workspace: OpenWorkspace, id: string, ...rest: Rest) => Effect.Effect<A, E, R>,
+  ) {
+    return (pluginId: string, ...rest: Rest) =>
+      Effect.flatMap(checkPluginId(pluginId), (id) => operation(this.#workspace, id, ...rest));
   }
 
   /** What an agent is told about the workspace, and about one plugin in particular. */

@@ -1,6 +1,6 @@
 /** The window keeps the credentials of plugins. Changes happen in the order of their arrival; a list never waits. */
 import { Schema } from "effect";
-import { oneAtATime } from "../../base/one-at-a-time.ts";
+import { takeTurns } from "../../base/take-turns.ts";
 import { DcpError } from "../../contract/desktop-contract/errors.ts";
 import {
   DcpLocalSecretRemoveInputSchema,
@@ -15,9 +15,7 @@ const secrets = () => import("../../dcp-host/local-secrets.ts");
 
 export function registerLocalSecretChannels(shell: ShellState): void {
   const channels = shell.desktop.pageChannels;
-  const queue = new Map<string, Promise<void>>();
-  const enqueueDcpSecretChange = (change: () => Promise<unknown>) =>
-    oneAtATime(queue, "all", change);
+  const enqueueDcpSecretChange = takeTurns(1);
 
   handleRequest(channels, "listDcpLocalSecrets", NoPayload, async () =>
     (await secrets()).listDcpLocalSecrets(),

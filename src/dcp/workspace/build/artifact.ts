@@ -48,12 +48,33 @@ export function readBuildArtifactRecord(pluginPath: string) {
 /** Describes the directory as it is now. Without a built module there is nothing to describe. */
 export const computeArtifactDigests = Effect.fn("dcp.computeArtifactDigests")(function* (
   pluginPath: string,
+  /** From whoever has read all sources already. */
+  knownSourceSha256?: string,
 ) {
   const manifestSha256 = yield* hashWorkspaceFile(pluginPath, "manifest.json");
-  const sourceSha256 = yield* computeSourceDigest(pluginPath);
+  const sourceSha256 = knownSourceSha256 ?? (yield* readPluginSources(pluginPath));
   const entrypointSha256 = yield* hashWorkspaceFile(pluginPath, ...ENTRYPOINT);
   const artifactVersion = sha256Hex(manifestSha256 + sourceSha256 + entrypointSha256);
   return { manifestSha256, sourceSha256, entrypointSha256, artifactVersion };
+});
+
+/** Shows each source and each recording once, and gives the digest of their names and content. */
+export const readPluginSources = Effect.fnUntraced(function* (
+  pluginPath: string,
+  look?: (path: string, text: string) => void,
+) {
+  const hash = createHash("sha256");
+  for (const tree of [["src"], ["tests", "fixtures"]]) {
+    for (const { relativeSegments } of yield* listPluginFiles(pluginPath, tree, {
+      optional: true,
+    })) {
+      const path = relativeSegments.join("/");
+      const data = yield* readPluginFile(pluginPath, ...relativeSegments);
+      hash.update(`${path}\0`).update(data).update("\0");
+      look?.(path, data.toString());
+    }
+  }
+  return hash.digest("hex");
 });
 
 export function hasSameDigests(a: ArtifactDigests, b: ArtifactDigests): boolean {
@@ -64,18 +85,3 @@ export function hasSameDigests(a: ArtifactDigests, b: ArtifactDigests): boolean 
     a.entrypointSha256 === b.entrypointSha256
   );
 }
-
-/** Covers the names of the files as well as their content. */
-const computeSourceDigest = Effect.fnUntraced(function* (pluginPath: string) {
-  const hash = createHash("sha256");
-  for (const tree of [["src"], ["tests", "fixtures"]]) {
-    for (const { relativeSegments } of yield* listPluginFiles(pluginPath, tree, {
-      optional: true,
-    })) {
-      hash.update(`${relativeSegments.join("/")}\0`);
-      hash.update(yield* readPluginFile(pluginPath, ...relativeSegments));
-      hash.update("\0");
-    }
-  }
-  return hash.digest("hex");
-});

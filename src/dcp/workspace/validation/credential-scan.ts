@@ -1,7 +1,4 @@
 /** Looks for credentials that must not travel with a plugin, in its sources, recordings and build output. */
-import { Effect } from "effect";
-import { ENTRYPOINT } from "../plugin-layout.ts";
-import { listPluginFiles, readPluginTextFile } from "../plugin-files.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 
 const CREDENTIALS = [
@@ -12,32 +9,23 @@ const CREDENTIALS = [
   /\bxox[baprs]-[A-Za-z0-9-]{16,}\b/,
 ];
 
-const SCANNED = [["manifest.json"], ["src"], ["tests", "fixtures"], ENTRYPOINT];
+export function holdsCredentials(text: string): boolean {
+  return CREDENTIALS.some((pattern) => pattern.test(text));
+}
 
-export const scanForCredentialLeaks = Effect.fn("dcp.scanForCredentialLeaks")(function* (
-  pluginPath: string,
-) {
+/** About the files that hold some. */
+export function reportCredentialLeaks(files: readonly string[]): PluginTestDiagnostic {
   const checkId = "security.secret-leakage";
-  const listed = yield* Effect.forEach(SCANNED, (segments) =>
-    listPluginFiles(pluginPath, segments, { optional: true }),
-  );
-  const files: string[] = [];
-  for (const { relativeSegments } of listed.flat()) {
-    const text = yield* readPluginTextFile(pluginPath, ...relativeSegments);
-    if (CREDENTIALS.some((pattern) => pattern.test(text))) files.push(relativeSegments.join("/"));
-  }
-  const diagnostic: PluginTestDiagnostic =
-    files.length === 0
-      ? {
-          checkId,
-          status: "passed",
-          message: "No known credential patterns were found in generated artifacts.",
-        }
-      : {
-          checkId,
-          status: "failed",
-          message: `Potential credentials found in: ${files.join(", ")}.`,
-          details: { files },
-        };
-  return diagnostic;
-});
+  return files.length === 0
+    ? {
+        checkId,
+        status: "passed",
+        message: "No known credential patterns were found in generated artifacts.",
+      }
+    : {
+        checkId,
+        status: "failed",
+        message: `Potential credentials found in: ${files.join(", ")}.`,
+        details: { files },
+      };
+}

@@ -1,14 +1,16 @@
 import { describe, expect, it } from "vitest";
-import { observePermissions } from "./source-scan.ts";
+import { joinPermissions, observePermissions } from "./source-scan.ts";
 
-describe("observePermissions", () => {
+const observe = (...texts: string[]) => joinPermissions(texts.map(observePermissions));
+
+describe("the permissions that sources use", () => {
   it.each([
     ['fetch("https://API.example:443/v1?x")', ["api.example"]],
     ["// see http://docs.example) and `HTTPS://b.example`", ["b.example", "docs.example"]],
     ["https://münchen.example", ["xn--mnchen-3ya.example"]],
     ["https:// and https://[broken", []],
   ])("hosts in %s", (text, hosts) => {
-    expect(observePermissions([text]).networkHosts).toEqual(hosts);
+    expect(observe(text).networkHosts).toEqual(hosts);
   });
 
   it.each([
@@ -19,7 +21,7 @@ describe("observePermissions", () => {
     ["secretsStore", ["Store"]],
     ["const { secrets } = context;", []],
   ])("secrets in %s", (text, secrets) => {
-    expect(observePermissions([text]).secretScopes).toEqual(secrets);
+    expect(observe(text).secretScopes).toEqual(secrets);
   });
 
   it.each([
@@ -31,6 +33,6 @@ describe("observePermissions", () => {
     ["/a/.exec(text)", false, true],
     ["const executed = spawned(1)", false, false],
   ])("%s: files %s, processes %s", (text, fileAccess, processAccess) => {
-    expect(observePermissions(["", text])).toMatchObject({ fileAccess, processAccess });
+    expect(observe("", text)).toMatchObject({ fileAccess, processAccess });
   });
 });

@@ -12,13 +12,19 @@ import {
   computeArtifactDigests,
   hasSameDigests,
   readBuildArtifactRecord,
+  readPluginSources,
   readSourceManifest,
 } from "../build/artifact.ts";
 import { checkLocalInstallCeiling } from "../install-policy.ts";
-import { canonicalPluginRoot } from "../plugin-files.ts";
-import { scanForCredentialLeaks } from "./credential-scan.ts";
+import { canonicalPluginRoot, orIfMissing, readPluginTextFile } from "../plugin-files.ts";
+import { ENTRYPOINT, ENTRYPOINT_PATH } from "../plugin-layout.ts";
+import { holdsCredentials, reportCredentialLeaks } from "./credential-scan.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
-import { type ObservedPluginPermissions, scanPluginSources } from "./source-scan.ts";
+import {
+  joinPermissions,
+  type ObservedPluginPermissions,
+  observePermissions,
+} from "./source-scan.ts";
 import { type PluginTestOptions, runPluginTests } from "./test-run.ts";
 
 /** Fails only without a readable manifest, or when a link lies among the plugin's files. */
@@ -28,13 +34,11 @@ export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(
   const pluginPath = yield* canonicalPluginRoot(options.pluginPath);
   const manifest = yield* readSourceManifest(pluginPath);
   const testRun = yield* runPluginTests({ ...options, pluginPath });
-  const [freshness, leakage, permissions] = yield* Effect.all(
-    [
-      checkBuildFreshness(pluginPath, options.requireBuild ?? true),
-      scanForCredentialLeaks(pluginPath),
-      scanPluginSources(pluginPath),
-    ],
-    { concurrency: "unbounded" },
+  const { sourceSha256, leakingFiles, permissions } = yield* scanPlugin(pluginPath);
+  const freshness = yield* checkBuildFreshness(
+    pluginPath,
+    sourceSha256,
+    options.requireBuild ?? true,
   );
   const report = buildValidationReport({
     manifest,
@@ -42,7 +46,7 @@ export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(
     diagnostics: [
       ...testRun.diagnostics,
       freshness.diagnostic,
-      leakage,
+      reportCredentialLeaks(leakingFiles),
       ...checkPolicy(manifest, permissions),
     ],
     permissions,
@@ -51,11 +55,29 @@ export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(
   return { ok: report.status === "passed", report, testRun };
 });
 
+/** Reads each file once, whatever is to be found out about it. */
+const scanPlugin = Effect.fnUntraced(function* (pluginPath: string) {
+  const leakingFiles: string[] = [];
+  const observed: ObservedPluginPermissions[] = [];
+  const look = (path: string, text: string) => {
+    if (holdsCredentials(text)) leakingFiles.push(path);
+    if (path.startsWith("src/")) observed.push(observePermissions(text));
+  };
+  look("manifest.json", yield* readPluginTextFile(pluginPath, "manifest.json"));
+  const sourceSha256 = yield* readPluginSources(pluginPath, look);
+  const module = yield* orIfMissing("")(readPluginTextFile(pluginPath, ...ENTRYPOINT));
+  look(ENTRYPOINT_PATH, module);
+  return { sourceSha256, leakingFiles, permissions: joinPermissions(observed) };
+});
+
 /** Gives the digests only when the build output belongs to the sources as they are. */
-function checkBuildFreshness(pluginPath: string, requireBuild: boolean) {
+function checkBuildFreshness(pluginPath: string, sourceSha256: string, requireBuild: boolean) {
   const checkId = "build.freshness";
   const digests = Effect.all(
-    { built: readBuildArtifactRecord(pluginPath), current: computeArtifactDigests(pluginPath) },
+    {
+      built: readBuildArtifactRecord(pluginPath),
+      current: computeArtifactDigests(pluginPath, sourceSha256),
+    },
     { concurrency: "unbounded" },
   );
   return Effect.match(digests, {
