@@ -121,11 +121,10 @@ it.each([
 });
 
 it("fails all who wait for a creation that fails, and tries again for the next", async () => {
-  const { registry, create, ensure } = startRegistry();
+  const { create, ensure } = startRegistry();
   create.mockRejectedValueOnce(new Error("No room"));
   const failed = { status: "rejected", reason: { message: "No room" } };
   expect(await Promise.allSettled([ensure(), ensure()])).toMatchObject([failed, failed]);
-  expect(registry.state.runtimeScopesByKey.size).toBe(0);
   await ensure();
   expect(create).toHaveBeenCalledTimes(2);
 });

@@ -13,7 +13,6 @@ export function makeServerState(
     localRuntimesByKey: new Map(),
     localRuntimePromisesByKey: new Map(),
     runtimeKeysBySessionId: new Map(),
-    runtimeScopesByKey: new Map(),
     releasedRuntimes: new WeakSet(),
     localSessionsByKey: new Map(),
     localStreamStore: new Map(),
