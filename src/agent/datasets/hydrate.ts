@@ -12,8 +12,6 @@ export class TaggedDatasetVerificationError extends Data.TaggedError(
 
 export interface HydrationRequest extends Omit<ManagedLoad, "connection"> {
   readonly duckdbPath: string;
-  /** Not used: the loader has a prefix of its own. */
-  readonly logPrefix?: string;
 }
 
 /** Without a tagged dataset the file is not touched. Afterwards it is closed again. */

@@ -35,7 +35,7 @@ import {
   withinProjectLimit,
 } from "./load-rules.ts";
 import { assertInProcessRowLimit, withResultFile } from "./node-results.ts";
-import { agentTable, getDuckDbTableInfo, runDuckDbQuery } from "./queries.ts";
+import { agentTable, describeTable, runDuckDbQuery } from "./queries.ts";
 import { isSafeSqlIdentifier } from "./sql-identifiers.ts";
 import { managedDatasetTableName, tableOfLocalCsv, tablesOfCache } from "./table-names.ts";
 
@@ -170,13 +170,13 @@ async function loadManagedDatasetTable(
       autoLimit: false,
     }),
   );
-  const { columns } = await getDuckDbTableInfo(await load.connection, tableName);
+  const columns = await describeTable(await load.connection, tableName);
   return {
     datasetId,
     datasetName,
     tableName,
     rowCount,
-    columns: columns.map(({ column_name: name, data_type: type }) => ({ name, type })),
+    columns,
     nodeId,
     nodeVersionId,
     nodeRunId,

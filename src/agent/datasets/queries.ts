@@ -38,25 +38,13 @@ export async function runDuckDbQuery(
   });
 }
 
-export interface DuckDbColumn {
-  readonly column_name: string;
-  readonly data_type: string;
-  readonly is_nullable: string;
-  readonly column_default: string | null;
-}
-
 export const agentTable = (name: string) => `${AGENT_CATALOG}.main.${quoteSqlIdentifier(name)}`;
 
-export async function getDuckDbTableInfo(connection: DuckDBConnection, tableName: string) {
-  const table = agentTable(tableName);
-  // `information_schema.columns` says the same, but first describes all of DuckDB's own views.
-  const columns: unknown = await runDuckDbQuery(
-    connection,
-    `SELECT column_name, column_type AS data_type, "null" AS is_nullable, "default" AS column_default
-     FROM (DESCRIBE ${table})`,
-  );
-  const [counted] = await runDuckDbQuery(connection, `SELECT COUNT(*) as count FROM ${table}`);
-  return { columns: columns as DuckDbColumn[], rowCount: Number(counted?.["count"] ?? 0) };
+/** `information_schema.columns` says the same, but first describes all of DuckDB's own views. */
+export async function describeTable(connection: DuckDBConnection, tableName: string) {
+  const sql = `SELECT column_name AS name, column_type AS type FROM (DESCRIBE ${agentTable(tableName)})`;
+  const columns: unknown = await runDuckDbQuery(connection, sql);
+  return columns as { name: string; type: string }[];
 }
 
 const statements = new WeakMap<DuckDBConnection, Promise<void>>();
