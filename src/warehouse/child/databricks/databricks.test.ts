@@ -1,6 +1,7 @@
 import { describe, expect, it, onTestFinished } from "vitest";
 import { withoutTimeLimits } from "../../../base/testing/without-time-limits.ts";
 import { databricksStandIn } from "../../../../dev/vendors/databricks.ts";
+import type { DatabricksType } from "../../../../dev/vendors/databricks-arrow.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
 import { warehouseOperations as host } from "../../host/warehouse-host.ts";
 import {
@@ -58,32 +59,67 @@ describe("Databricks, through its own library", () => {
   it("wakes a sleeping warehouse and stores the values of a query", async () => {
     const { databricks, request, resultOf, log } = await setUp();
     databricks.warehouseState = "STOPPED";
-    const columns = {
-      n: "DOUBLE",
-      count: "INT",
-      ok: "BOOLEAN",
-      bytes: "BINARY",
-      list: "ARRAY",
-      point: "STRUCT",
-      nothing: "STRING",
-    } as const;
-    const rows = [
-      [1, 7, false, Buffer.from([0xca, 0xfe]), "[1,2]", '{"x":1}', null],
-      [2.5, null, null, null, null, null, null],
+    const big = 2n ** 60n;
+    const exact = "1234567890123456.78";
+    const record = {
+      id: big,
+      price: "1.50",
+      name: "1",
+      parts: [{ bytes: Buffer.of(1) }],
+      gone: null,
+    };
+    const cases: [string, DatabricksType, unknown[], string, unknown[]][] = [
+      ["double", "DOUBLE", [1, 2.5], "DOUBLE", ["1.0", "2.5"]],
+      ["large", "DOUBLE", [1, 2 ** 60], "DOUBLE", ["1.0", "1.152921504606847e+18"]],
+      ["int", "INT", [7, null], "BIGINT", ["7", null]],
+      ["bigint", "BIGINT", [1n, big], "BIGINT", ["1", String(big)]],
+      ["whole", "DECIMAL", ["1.00", "2.00"], "BIGINT", ["1", "2"]],
+      ["part", "DECIMAL", ["-1.00", "2.50"], "DOUBLE", ["-1.0", "2.5"]],
+      ["exact", "DECIMAL", [exact, "2.50"], "DECIMAL(38,2)", [exact, "2.50"]],
+      ["boolean", "BOOLEAN", [null, false], "BOOLEAN", [null, "false"]],
+      ["binary", "BINARY", [Buffer.from([0xca, 0xfe]), null], "BLOB", ["yv4=", null]],
+      [
+        "time",
+        "TIMESTAMP",
+        [0, null],
+        "TIMESTAMP WITH TIME ZONE",
+        ["1970-01-01 00:00:00+00", null],
+      ],
+      ["nothing", "STRING", [null, null], "VARCHAR", [null, null]],
+      ["list", ["BIGINT"], [[1n, big], []], "VARCHAR", [`[1,${big}]`, "[]"]],
+      [
+        "prices",
+        ["DECIMAL"],
+        [["1.50", exact, null], null],
+        "VARCHAR",
+        [`[1.5,${exact},null]`, null],
+      ],
+      [
+        "record",
+        {
+          id: "BIGINT",
+          price: "DECIMAL",
+          name: "STRING",
+          parts: [{ bytes: "BINARY" }],
+          gone: "INT",
+        },
+        [record, null],
+        "JSON",
+        [`{"id":${big},"price":1.5,"name":"1","parts":[{"bytes":"AQ=="}],"gone":null}`, null],
+      ],
     ];
+    const columns = Object.fromEntries(cases.map(([name, type]) => [name, type]));
+    const rows = [0, 1].map((at) => cases.map(([, , values]) => values[at]));
     databricks.answers.set("select all", { columns, rows });
     databricks.answers.set("select none", { columns, rows: [] });
 
     const [all, none] = [request(params("select all")), request(params("select none"))];
     await host.executeDatabricksQuery(all);
     expect(databricks.warehouseState).toBe("RUNNING");
-    expect(await resultOf(all)).toMatchObject({
-      types: ["DOUBLE", "BIGINT", "BOOLEAN", "BLOB", "VARCHAR", "JSON", "VARCHAR"],
-      rows: [
-        ["1.0", "7", "false", "yv4=", "[1,2]", '{"x":1}', null],
-        ["2.5", null, null, null, null, null, null],
-      ],
-    });
+    const { types, rows: stored } = await resultOf(all);
+    expect(types.map((type, at) => [type, stored.map((row) => row[at])])).toEqual(
+      cases.map(([, , , type, values]) => [type, values]),
+    );
     await host.executeDatabricksQuery(none);
     expect(await resultOf(none)).toMatchObject({ names: Object.keys(columns), rows: [] });
     expect(log()).not.toContain("secret-");

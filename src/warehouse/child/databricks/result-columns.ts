@@ -9,6 +9,7 @@ import {
   queryResult,
   typeOidLookup,
 } from "../driver.ts";
+import type { ToJsonValue } from "./nested-values.ts";
 
 export const databricksTypeOids = typeOidLookup({
   [PgTypeOids.BOOL]: ["BOOLEAN"],
@@ -27,11 +28,19 @@ export const databricksTypeOids = typeOidLookup({
   [PgTypeOids.JSON]: ["MAP", "STRUCT"],
 });
 
+export interface DatabricksColumn {
+  readonly name: string;
+  /** A DECIMAL arrives as text, so only this tells it. */
+  readonly isDecimal: boolean;
+  /** For a list or a record. */
+  readonly toJsonValue?: ToJsonValue | undefined;
+}
+
 export interface DatabricksResult {
   /** By the names of their columns. */
   readonly rows: readonly Readonly<Record<string, unknown>>[];
-  /** Empty when the operation has no schema. A DECIMAL arrives as text, so only this tells it. */
-  readonly columns: readonly { readonly name: string; readonly isDecimal: boolean }[];
+  /** Empty when the operation has no schema. */
+  readonly columns: readonly DatabricksColumn[];
 }
 
 export async function typeDatabricksResult({
@@ -39,7 +48,7 @@ export async function typeDatabricksResult({
   columns,
 }: DatabricksResult): Promise<QueryExecutionResult> {
   // A record puts names such as "2024" first and holds each name once; the schema has them as they were asked for.
-  const described =
+  const described: readonly DatabricksColumn[] =
     columns.length > 0
       ? columns
       : Object.keys(rows[0] ?? {}).map((name) => ({ name, isDecimal: false }));
@@ -55,7 +64,9 @@ export async function typeDatabricksResult({
   });
   return queryResult(
     fields,
-    await mapRows(rows, (row) => fields.map(({ name }) => plainValue(row[name]))),
+    await mapRows(rows, (row) =>
+      described.map(({ name, toJsonValue = plainValue }) => toJsonValue(row[name])),
+    ),
   );
 }
 

@@ -25,6 +25,7 @@ import {
   getDatabricksClient,
   releaseDatabricksClient,
 } from "./clients.ts";
+import { nestedColumns } from "./nested-values.ts";
 import { type DatabricksResult, typeDatabricksResult } from "./result-columns.ts";
 
 /** The size of a batch, not a limit. */
@@ -121,9 +122,12 @@ async function runOnce(
     await reportQueryStart("[databricks-oauth]", onQueryStart, { cancel });
     // Before the rows: an operation that has been read to its end may be closed already.
     const described = await operation.getSchema();
+    const { arrowSchema } = described === null ? {} : await operation.getResultMetadata();
+    const nested = arrowSchema && nestedColumns(arrowSchema);
     const columns = (described?.columns ?? []).map(({ columnName, typeDesc }) => ({
       name: columnName,
       isDecimal: Number(typeDesc.types[0]?.primitiveEntry?.type) === DECIMAL_TYPE_ID,
+      toJsonValue: nested?.get(columnName),
     }));
     return { columns, rows: (await operation.fetchAll()) as DatabricksResult["rows"] };
   } finally {
