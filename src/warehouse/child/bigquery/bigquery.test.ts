@@ -51,6 +51,10 @@ describe("BigQuery, in the warehouse process", () => {
       ["[]::int[]", "[]"],
       ["[1, 2]", '["1","2"]'],
       ["[{a: 1, b: [true]}]", '[{"a":"1","b":["true"]}]'],
+      [
+        "[{a: timestamptz '2023-11-14 22:13:20.5Z', b: [timestamptz '1970-01-01 00:00:00Z', null]}]",
+        '[{"a":"2023-11-14T22:13:20.500000Z","b":["1970-01-01T00:00:00.000000Z",null]}]',
+      ],
     ];
     const typed = request(params(`select ${cases.map(([sql], at) => `${sql} as c${at}`).join()}`));
     const [none, many] = [

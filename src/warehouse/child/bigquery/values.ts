@@ -37,17 +37,39 @@ export const decodeBigQueryRows = (
   fields: readonly BigQueryField[],
 ) => mapRows(rows, ({ f }) => f.map(({ v }, at) => decodeCell(v, fields[at])));
 
+/** BigQuery sends a TIMESTAMP as seconds, such as "1.7E9". A float would lose its microseconds. */
+export function isoOfSeconds(seconds: string): string {
+  const parts = /^(-?\d+)(?:\.(\d*))?(?:E([-+]?\d{1,2}))?$/i.exec(seconds);
+  if (parts === null) return seconds;
+  const [, whole = "", fraction = "", exponent = "0"] = parts;
+  const shift = Number(exponent) + 6 - fraction.length;
+  const digits = BigInt(whole + fraction);
+  const micros = shift < 0 ? digits / 10n ** BigInt(-shift) : digits * 10n ** BigInt(shift);
+  const rest = ((micros % 1000n) + 1000n) % 1000n;
+  return new Date(Number((micros - rest) / 1000n))
+    .toISOString()
+    .replace("Z", `${String(rest).padStart(3, "0")}Z`);
+}
+
 function decodeCell(value: unknown, field: BigQueryField | undefined): unknown {
   if (field === undefined || !isObjectRecord(value)) return value ?? null;
   if (field.type === "RECORD" && "f" in value) {
     const cells = value["f"] as BigQueryRow["f"];
     return Object.fromEntries(
-      (field.fields ?? []).map((member, at) => [member.name, decodeCell(cells[at]?.v, member)]),
+      (field.fields ?? []).map((member, at) => [member.name, decodeInner(cells[at]?.v, member)]),
     );
   }
   if (field.mode !== "REPEATED" || !Array.isArray(value)) return value;
   const element = { ...field, mode: "NULLABLE" };
   return value.map((item: unknown) =>
-    decodeCell(isObjectRecord(item) && "v" in item ? item["v"] : item, element),
+    decodeInner(isObjectRecord(item) && "v" in item ? item["v"] : item, element),
   );
+}
+
+/** In a list or a record, which are stored as text, no column's type would later tell a time from a number. */
+function decodeInner(value: unknown, field: BigQueryField): unknown {
+  const decoded = decodeCell(value, field);
+  return field.type === "TIMESTAMP" && typeof decoded === "string"
+    ? isoOfSeconds(decoded)
+    : decoded;
 }
