@@ -76,6 +76,15 @@ describe("the dispatcher", () => {
     expect(started()).toBe("abca");
   });
 
+  it("runs an agent anew that the cloud takes back and hands out again", async () => {
+    const { announce, end, started } = start();
+    announce(agent("a"));
+    announce();
+    await end(0);
+    announce(agent("a"));
+    expect(started()).toBe("aa");
+  });
+
   it("frees the slot of a run that never ends, and its late end frees no other", async () => {
     const { announce, end, started, inFlight } = start();
     announce(agent("a"));

@@ -68,7 +68,8 @@ export function createBackgroundAgentDispatcher(
       clearTimeout(processing.get(id));
       processing.delete(id);
       if (isDisposed) return;
-      cooldowns.set(id, turnOf(row));
+      // One that has left the list comes back only when the cloud hands it out again.
+      if (isStillPending(row, listPending())) cooldowns.set(id, turnOf(row));
       const next = listPending().find((waiting) => decide(waiting) === "dispatch");
       if (next !== undefined) dispatch(next);
     };
@@ -101,8 +102,8 @@ export function createBackgroundAgentDispatcher(
 
   function onRows(rows: readonly AgentRow[]): void {
     if (isDisposed) return;
-    for (const [id, turn] of cooldowns) {
-      if (!rows.some((row) => row.id === id && turnOf(row) === turn)) cooldowns.delete(id);
+    for (const [id, activeTurnId] of cooldowns) {
+      if (!isStillPending({ id, activeTurnId }, rows)) cooldowns.delete(id);
     }
     const passedOver: string[] = [];
     for (const row of rows) {
@@ -148,6 +149,9 @@ export function createBackgroundAgentDispatcher(
 }
 
 const turnOf = (row: AgentRow) => row.activeTurnId ?? null;
+
+const isStillPending = (agent: AgentRow, rows: readonly AgentRow[]) =>
+  rows.some((row) => row.id === agent.id && turnOf(row) === turnOf(agent));
 
 function formatQueueAge(createdAt: AgentRow["createdAt"]): string {
   const ageMs = Date.now() - (createdAt ?? NaN);
