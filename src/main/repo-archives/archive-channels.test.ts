@@ -168,7 +168,9 @@ describe("sending an archive away", () => {
   beforeAll(async () => {
     store = createServer((request, response) => {
       void buffer(request).then((body) => {
-        if (request.url?.includes("denied")) return response.writeHead(403).end("denied");
+        if (request.url?.includes("denied")) {
+          return response.writeHead(403).end(`denied: ${request.url}`);
+        }
         received.push({ headers: { method: request.method, ...request.headers }, body });
         return response.end();
       });
@@ -183,9 +185,9 @@ describe("sending an archive away", () => {
     const { create, upload } = await openArchives();
     const { archivePath, sizeBytes } = await create();
     const bytes = readFileSync(archivePath);
-    expect(await upload(archivePath, `${address}/denied`)).toEqual({
+    expect(await upload(archivePath, `${address}/denied?signature=0123456789abcdef`)).toEqual({
       success: false,
-      error: "Upload failed (403): denied",
+      error: "Upload failed (403): denied: /denied?signature=[REDACTED]",
     });
     expect(await upload(archivePath, `${address}/?signature=1`)).toEqual({ success: true });
     expect(received).toEqual([

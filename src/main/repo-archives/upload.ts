@@ -1,5 +1,6 @@
 /** Sends an archive to the address that the product's cloud has prepared for it. */
 import { openAsBlob } from "node:fs";
+import { withoutUploadSecrets } from "../../warehouse/upload-address.ts";
 
 /** Answers undefined, or what went wrong. An upload that stands still for 300 seconds fails. */
 export async function uploadArchive(
@@ -25,6 +26,6 @@ export async function uploadArchive(
   }
 }
 
-/** Whoever knows the address may write there. */
+/** Whoever knows the address, or the values in its query, may write there. */
 const withoutAddress = (text: string, address: string) =>
-  text.replaceAll(address, "the upload address");
+  withoutUploadSecrets(text.replaceAll(address, "the upload address"), address);

@@ -100,9 +100,13 @@ it("sends the file again when the connection broke or the storage was busy", asy
 
 it("tells how the storage refused the file, but not the signature that it quotes", async () => {
   const storage = await loopbackServer(({ url }, response) =>
-    response.writeHead(403).end(`${url} has secret+0123456789abcdef`),
+    response.writeHead(403).end(`${url} has secret+0123456789abcdef${"!".repeat(100_000)}`),
   );
-  const body = "/?X-Amz-Credential=[REDACTED]&X-Amz-Expires=900&sig=[REDACTED] has [REDACTED]";
+  const body =
+    "/?X-Amz-Credential=[REDACTED]&X-Amz-Expires=900&sig=[REDACTED] has [REDACTED]".padEnd(
+      500,
+      "!",
+    );
   expect(await failureOf(deliver(storage.url + QUERY, "a"))).toEqual({
     _tag: "UploadFailed",
     message: `S3 upload failed (403): ${body}`,
@@ -114,7 +118,7 @@ it("tells how the storage refused the file, but not the signature that it quotes
 
 it.each([
   { url: `http://127.0.0.1:1/r${QUERY}`, reason: "ECONNREFUSED" },
-  { url: `no address${QUERY}`, reason: "Invalid URL" },
+  { url: `no address${QUERY}`, reason: "not a valid URL" },
   { url: "halvex-local-cache://", reason: "Invalid local cache URI" },
   { url: "halvex-local-cache://%2Fetc%2Fa", reason: "Local cache key must be relative" },
 ])("fails with $reason, and never with the signature", async ({ url, reason }) => {

@@ -22,7 +22,7 @@ import {
 import { UploadFailed } from "../ipc-protocol.ts";
 import { cacheRoot, copyIntoCache } from "../parquet/cache-files.ts";
 import { exportToParquet, type ParquetExportInput } from "../parquet/scoped-export.ts";
-import { withoutUploadSecrets } from "../upload-secrets.ts";
+import { isUploadAddress, shownAnswer } from "../upload-address.ts";
 
 const LOGGED_URL_LENGTH = 80;
 /** How long one try may take. */
@@ -107,6 +107,9 @@ export const parquetUpload = Effect.fn("desktop.parquetUpload")(function* (
     return { status: 200, sizeBytes };
   }
 
+  if (!isUploadAddress(url)) {
+    return yield* new UploadFailed({ message: "The upload address is not a valid URL" });
+  }
   const shownUrl = url.split("?", 1)[0]?.slice(0, LOGGED_URL_LENGTH);
   yield* Effect.log("[s3-upload] PUT to presigned URL", { contentType, sizeBytes, url: shownUrl });
   const status = yield* put(url, file, contentType, sizeBytes).pipe(
@@ -155,7 +158,7 @@ const put = Effect.fnUntraced(function* (
   const { status } = response;
   const answer = yield* Effect.orElseSucceed(response.text, () => "Unknown error");
   if (status < 200 || status > 299) {
-    const body = withoutUploadSecrets(answer, url);
+    const body = shownAnswer(answer, url);
     return yield* new S3UploadHttpError({
       message: `S3 upload failed (${status}): ${body}`,
       status,

@@ -348,6 +348,20 @@ describe("a failure", () => {
     expect(api.inputsOf("submitResult")).toEqual([]);
   });
 
+  it("follows when the storage wants the result sent elsewhere", async () => {
+    const asked: unknown[] = [];
+    const printer = await loopbackServer(({ url }, response) => {
+      asked.push(url);
+      response.end();
+    });
+    const storage = await loopbackServer((_request, response) => {
+      response.writeHead(307, { location: `${printer.url}/settings` }).end();
+    });
+    announce(row({ ...SNOWFLAKE, ...UPLOAD, type: "schema_scan", uploadUrl: storage.url }));
+    expect(await failure()).toBe("S3 upload failed for schema scan (307): ");
+    expect(asked).toEqual([]);
+  });
+
   it("of the warehouse reaches the cloud with its cause", async () => {
     answerOfHost = () => Promise.reject(new Error("No answer", { cause: new Error("VPN is off") }));
     announce(query());

@@ -1,7 +1,7 @@
 /** Uploads the result of a scan. The address's query is a credential, so no failure repeats it. */
 import { Schema } from "effect";
 import { isPassingStatus, repeatStep } from "../../base/repeat-step.ts";
-import { withoutUploadSecrets } from "../upload-secrets.ts";
+import { isUploadAddress, shownAnswer } from "../upload-address.ts";
 import { formatErrorCauseChain } from "./cause-chain.ts";
 
 const TRY_MS = 120_000;
@@ -15,26 +15,25 @@ export class S3UploadError extends Schema.TaggedError<S3UploadError>()("S3Upload
 
 export async function uploadJsonToPresignedUrl(address: string, label: string, json: string) {
   const failed = `S3 upload failed for ${label}`;
-  const url = URL.parse(address);
-  // `fetch` would refuse these too, but quote them.
-  if (url === null || !/^https?:$/.test(url.protocol) || url.username || url.password) {
+  if (!isUploadAddress(address)) {
     throw new S3UploadError({ message: `${failed}: the upload address is not a valid URL` });
   }
   const put = async (signal: AbortSignal) => {
-    const response = await fetch(url, {
+    const response = await fetch(address, {
       method: "PUT",
+      redirect: "manual", // it could lead where the address itself may not
       headers: { "Content-Type": "application/json" },
       body: json,
       signal,
     }).catch((cause: unknown) => {
-      const message = `${failed} to host ${url.host}: ${formatErrorCauseChain(cause)}`;
+      const message = `${failed} to host ${new URL(address).host}: ${formatErrorCauseChain(cause)}`;
       throw new S3UploadError({ message, cause });
     });
     const body = await response.text().catch(() => "Unknown error");
     if (response.ok) return;
     const { status } = response;
     throw new S3UploadError({
-      message: `${failed} (${status}): ${withoutUploadSecrets(body, address)}`,
+      message: `${failed} (${status}): ${shownAnswer(body, address)}`,
       status,
     });
   };
