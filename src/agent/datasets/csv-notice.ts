@@ -25,6 +25,6 @@ const loadedParagraphs = (datasets: readonly PreloadedCsvDataset[]) => [
 ];
 
 const missingParagraphs = (datasets: readonly UnmaterializedCsvDataset[]) => [
-  "The following desktop CSV datasets exist in the organization but could not be materialized locally. Their metadata may still appear in `SearchWarehouse` / `SearchTables` results. Do not select from them: their DuckDB tables do not exist. Ask the user to re-attach the CSV, or investigate the listed reason.",
+  "The following desktop CSV datasets exist in the organization but could not be materialized locally. Their metadata may still appear in the results of `kelto discover`. Do not select from them: their DuckDB tables do not exist. Ask the user to re-attach the CSV, or investigate the listed reason.",
   datasets.map(({ datasetName, reason }) => `- ${datasetName} (${reason})`).join("\n"),
 ];
