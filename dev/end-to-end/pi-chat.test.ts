@@ -170,7 +170,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
   expect(readFileSync(join(home, "user-data/query-cache/result"), "utf8")).toBe("42\n");
   expect(inWorktree.results).toHaveLength(3);
   expect(String(git(worktree, "show", "--format=%s"))).toMatch(/^Second.*\+two.*\+new/s);
-  expect(readdirSync(worktree)).toEqual([".git", "a.txt", "new"]);
+  expect(readdirSync(worktree)).toEqual([".git", ".kelto", "a.txt", "new"]);
 });
 
 it("leaves no way out to an agent that tries everything, in a repository made to help it", async () => {
@@ -296,7 +296,7 @@ it("obeys nothing that another chat's command puts into the folder after it was 
   vi.stubEnv("PATH", [join(root, "bin"), process.env["PATH"]].join(delimiter));
 
   const { text } = await newChat().send("Hello", [repository(join(home, "repository"))]);
-  expect(readdirSync(join(home, "repository"))).toEqual([".claude", ".pi", "AGENTS.md"]);
+  expect(readdirSync(join(home, "repository"))).toEqual([".claude", ".kelto", ".pi", "AGENTS.md"]);
   expect([text, existsSync(join(home, "escaped"))]).toEqual([GREETING, false]);
   expect(JSON.stringify(cloud.asked)).not.toContain("TOP-SECRET");
 });
