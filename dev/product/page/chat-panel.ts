@@ -102,7 +102,13 @@ async function chatView(
     status.replaceChildren(badge, isTold ? "" : failureReason);
   };
   draw();
-  requestAnimationFrame(() => (transcript.scrollTop = transcript.scrollHeight));
+  // Its view may open later, and before that it has no end to show.
+  const opened = new ResizeObserver(() => {
+    if (transcript.offsetHeight === 0) return;
+    transcript.scrollTop = transcript.scrollHeight;
+    opened.disconnect();
+  });
+  opened.observe(transcript);
   return element("div", {}, transcript, status, form, row(...examples));
 }
 

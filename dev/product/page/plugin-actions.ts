@@ -3,6 +3,8 @@ import { errorMessage } from "../../../src/base/error-cause.ts";
 import { element, result } from "./elements.ts";
 
 const changes = new EventTarget();
+/** The button that was pressed last. Its list is drawn anew, and the keyboard goes on from the same place. */
+let pressed: { readonly lineId: string | undefined; readonly label: string } | undefined;
 
 export type Outcome = Promise<Node | string>;
 /** Makes a button whose work shows what it gives in one place of its panel. */
@@ -12,6 +14,7 @@ export function actionsShownIn(answers: HTMLElement): Action {
   return (label, work) => {
     const button = element("button", {}, label);
     button.onclick = () => {
+      pressed = { lineId: button.closest(".list-line")?.id, label };
       button.disabled = true;
       const outcome = work()
         .catch(withoutLogTag)
@@ -41,7 +44,11 @@ export function keptFresh<State>(
   const refresh = () => {
     const reading = (latest = read());
     void reading
-      .then((state) => reading === latest && place.replaceChildren(show(state)))
+      .then((state) => {
+        if (reading !== latest) return;
+        place.replaceChildren(show(state));
+        focusPressedIn(place);
+      })
       .catch((error: unknown) => place.replaceChildren(result(Promise.reject(error))));
   };
   changes.addEventListener("change", refresh);
@@ -52,6 +59,13 @@ export function keptFresh<State>(
     wasShown = isShown;
   }).observe(place);
   return place;
+}
+
+function focusPressedIn(place: HTMLElement): void {
+  if (!pressed?.lineId || document.activeElement !== document.body) return;
+  const line = [...place.querySelectorAll(".list-line")].find(({ id }) => id === pressed!.lineId);
+  const buttons = [...(line?.querySelectorAll("button") ?? [])];
+  buttons.find(({ textContent }) => textContent === pressed!.label)?.focus();
 }
 
 /** One line of a list: what it is and how it stands at the left, its controls at the right. */

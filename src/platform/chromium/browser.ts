@@ -135,9 +135,10 @@ function startRun(settings: {
    * the place of a window by its address without the number, hence the `kind`.
    */
   const emptyPage = (kind: "first" | "further") => {
-    const title = encodeURIComponent(options.name.replaceAll("<", ""));
+    const name = encodeURIComponent(options.name.replaceAll("<", ""));
     const color = encodeURIComponent(options.backgroundColor ?? "#ffffff");
-    const page = `<title>${title}</title><body class=${kind} style="background:${color}">`;
+    // The name stands first, since a window that just opens has the address for its title.
+    const page = `${name}<title>${name}</title><body class=${kind} style="background:${color};color:gray;font:2rem system-ui;display:grid;place-content:center;height:95vh">`;
     return `data:text/html,${page}#${randomUUID()}`;
   };
 
