@@ -56,6 +56,7 @@ export interface HarnessModelSelection {
 
 export interface HarnessTurnRequest {
   readonly prompt: string;
+  readonly images?: readonly HarnessImage[] | undefined;
   readonly system?: string | undefined;
   /** What was said before the prompt. Only a session that has heard nothing yet passes it on. */
   readonly earlierConversation?: string | undefined;
@@ -65,6 +66,13 @@ export interface HarnessTurnRequest {
   readonly turnId?: string | undefined;
   /** A turn that is stopped while it waits for the one before it never begins. */
   readonly stopped?: AbortSignal | undefined;
+}
+
+export interface HarnessImage {
+  readonly type: "image";
+  /** In Base64. */
+  readonly data: string;
+  readonly mimeType: string;
 }
 
 export type HarnessTaskClass = "main" | "background";

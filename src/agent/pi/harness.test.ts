@@ -208,6 +208,31 @@ describe("a turn", () => {
     expect(sent).toEqual([`${system}${earlierTurns(prompt)}\n\nc\n\nd`, `${system}c\n\nd`]);
   });
 
+  it("hands over the newest words and pictures, and the last question only when nothing came after it", async () => {
+    const { pi, turn } = await setUp().chat();
+    const file = (mediaType: string, data: string | Uint8Array) => ({
+      role: "user" as const,
+      content: [{ type: "file" as const, mediaType, data, filename: "a" }],
+    });
+    const cases = [
+      [[user("a"), assistant("b")], { message: "a", images: [] }],
+      [
+        [user("a"), assistant("b"), file("image/png", Uint8Array.of(1))],
+        { message: "", images: [{ type: "image", data: "AQ==", mimeType: "image/png" }] },
+      ],
+      [
+        [user("a"), file("application/pdf", "AQ==")],
+        { message: "a\n\n[The attached file a (application/pdf) cannot be shown to you.]" },
+      ],
+    ] as const;
+    for (const [index, [prompt, sent]] of cases.entries()) {
+      const parts = turn([...prompt]);
+      expect(await pi.hear("prompt", index + 1)).toMatchObject(sent);
+      pi.say(SETTLED);
+      await parts;
+    }
+  });
+
   it.each([
     ["the model fails", "Overloaded"],
     ["Pi dies", "pi process exited (code=1, signal=null)"],

@@ -114,7 +114,8 @@ const openSession = Effect.fnUntraced(function* (
     const events = yield* client.subscribe;
     const model = (turn.taskClass === "background" && chosen?.small) || chosen?.main;
     if (model) yield* client.setModel(model);
-    yield* client.sendPrompt(promptText(turn, knowsChat), { planMode: turn.planMode });
+    const { images, planMode } = turn;
+    yield* client.sendPrompt(promptText(turn, knowsChat), { images, planMode });
     knowsChat = true;
     return Stream.fromQueue(events).pipe(
       Stream.takeUntil(({ type }) => type === "agent_settled"),

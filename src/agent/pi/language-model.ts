@@ -7,9 +7,10 @@ import type {
   LanguageModelV3StreamResult,
 } from "@ai-sdk/provider";
 import { Cause, Effect, Exit, Stream } from "effect";
-import { earlierTurns } from "../prompts/earlier-turns.ts";
+import { earlierTurns, newestUserMessages } from "../prompts/earlier-turns.ts";
 import {
   type HarnessApprovalDecision,
+  type HarnessImage,
   type HarnessSession,
   type HarnessTaskClass,
   HarnessTurnError,
@@ -60,7 +61,7 @@ export class HarnessLanguageModel implements LanguageModelV3 {
       await Effect.runPromiseExit(session.respondToApproval(approvalId, decision));
     }
     const turn = {
-      prompt: promptText(prompt),
+      ...newestWords(prompt),
       system: systemText(prompt),
       earlierConversation: earlierTurns(prompt),
       taskClass,
@@ -133,11 +134,26 @@ function systemText(prompt: LanguageModelV3Prompt): string | undefined {
   return texts.filter(Boolean).join("\n\n") || undefined;
 }
 
-/** What the user has said since the last answer, or else the last thing that they said at all. */
-function promptText(prompt: LanguageModelV3Prompt): string {
-  const texts = prompt.map(({ role, content }) =>
-    role === "user" ? content.map((part) => (part.type === "text" ? part.text : "")).join("") : "",
-  );
-  const unanswered = texts.slice(prompt.findLastIndex(({ role }) => role === "assistant") + 1);
-  return unanswered.filter(Boolean).join("\n\n") || (texts.findLast(Boolean) ?? "");
+const PICTURES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
+
+/** Pi takes texts and pictures. Of any other file the model is told that it cannot see it. */
+function newestWords(prompt: LanguageModelV3Prompt): Pick<HarnessTurnRequest, "prompt" | "images"> {
+  const images: HarnessImage[] = [];
+  const texts = newestUserMessages(prompt).map((content) => {
+    const said = content.map((part) => (part.type === "text" ? part.text : "")).join("");
+    const notes = content.flatMap((part) => {
+      if (part.type === "text") return [];
+      const { data, mediaType: mimeType, filename = "without a name" } = part;
+      if (data instanceof URL || !PICTURES.includes(mimeType))
+        return [`[The attached file ${filename} (${mimeType}) cannot be shown to you.]`];
+      images.push({
+        type: "image",
+        data: typeof data === "string" ? data : Buffer.from(data).toString("base64"),
+        mimeType,
+      });
+      return [];
+    });
+    return [said, ...notes].filter(Boolean).join("\n\n");
+  });
+  return { prompt: texts.filter(Boolean).join("\n\n"), images };
 }

@@ -19,6 +19,7 @@ import {
   type HarnessApprovalDecision,
   HarnessApprovalError,
   type HarnessHealth,
+  type HarnessImage,
   type HarnessInfo,
   type HarnessModel,
   HarnessSessionError,
@@ -47,7 +48,10 @@ export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
     /** Pi may shorten a long chat first, and answers only then. */
     readonly sendPrompt: (
       message: string,
-      options?: { readonly planMode?: unknown },
+      options?: {
+        readonly images?: readonly HarnessImage[] | undefined;
+        readonly planMode?: unknown;
+      },
     ) => Effect.Effect<void, HarnessTurnError>;
     /** Pi answers it when it is idle again. One that never is, is ended. */
     readonly interrupt: Effect.Effect<void, HarnessTurnError>;
@@ -172,10 +176,7 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
         Effect.withSpan("pi.set_model"),
       ),
     sendPrompt: (message, options) =>
-      command("prompt", { message, planMode: options?.planMode }).pipe(
-        asTurnError,
-        Effect.withSpan("pi.prompt"),
-      ),
+      command("prompt", { message, ...options }).pipe(asTurnError, Effect.withSpan("pi.prompt")),
     interrupt: command("abort").pipe(
       Effect.tapErrorTag("PiTransportError", () => transport.end),
       asTurnError,
