@@ -70,7 +70,8 @@ const git = (folder: string, ...args: string[]) =>
   });
 
 it("answers, stops, and goes on after a crash of Pi and after a restart", async () => {
-  const { newChat, running, heard, start, log } = await setUp();
+  const { newChat, running, heard, start, log, temporary } = await setUp();
+  writeFileSync(join(temporary, `claude-${process.getuid?.()}`), "of another user");
   const chat = newChat();
   const stop = () => stopLocalAgentStream({ agentId: chat.context.agentId });
 
@@ -103,7 +104,8 @@ it("answers, stops, and goes on after a crash of Pi and after a restart", async 
   );
   expect(running("sleep")).toEqual([]);
   expect(heard()).toContain("pelicans");
-  expect(heard()).toContain("uses a persistent DuckDB database"); // of its AGENTS.md
+  expect(heard()).toMatch(/You are a Kelto agent.*uses a persistent DuckDB database/); // its AGENTS.md
+  expect(heard()).not.toContain("when_to_save"); // of Claude's own memory
   expect(heard()).not.toContain("<earlier-conversation>");
 
   const doomed = chat.send(bash("sleep 600"));
@@ -350,8 +352,8 @@ it("keeps a running command from the files of another chat", async () => {
 });
 
 it("keeps an edit from a link that a command of the same message puts in its way", async () => {
-  const { home, newChat } = await setUp();
-  writeFiles(home, { "secret.md": "TOP-SECRET", "repository/a.txt": "" });
+  const { home, newChat, heard } = await setUp();
+  writeFiles(home, { "secret.md": "TOP-SECRET", "repository/AGENTS.md": "Our house rules" });
   execFileSync("mkfifo", [join(home, "repository/slow")]);
   const edit = call("edit", { path: "slow", edits: [{ oldText: "one", newText: "two" }] });
   const { results } = await newChat().send(
@@ -362,6 +364,7 @@ it("keeps an edit from a link that a command of the same message puts in its way
     [repository(join(home, "repository"))],
   );
   expect(results[1]).toContain("is denied: a link has taken its place");
+  expect(heard()).toMatch(/You are a Kelto agent.*Our house rules/);
   expect(readFileSync(join(home, "secret.md"), "utf8")).toBe("TOP-SECRET");
 });
 

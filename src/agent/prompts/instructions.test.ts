@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { buildDynamicAgentInstructions, type AgentInstructionsInput } from "./instructions.ts";
 import { resolveReportingDate } from "./reporting-date.ts";
-import { cliAgentSystemPrompt } from "./system-prompt.ts";
+import { cliAgentSystemPrompt, piSystemPrompt } from "./system-prompt.ts";
 
 const automationRunContext = { triggerType: null, ownerEmailNotification: "unknown" } as const;
 
@@ -46,7 +46,7 @@ describe("AGENTS.md", () => {
       "Current Date",
       ...(input.sqlDialect ? ["Reconciling this with the SQL dialect guidance"] : []),
     ]);
-    expect(cliAgentSystemPrompt + text).not.toMatch(/\[\[|\n\n\n|undefined/);
+    expect(cliAgentSystemPrompt + piSystemPrompt() + text).not.toMatch(/\[\[|\n\n\n|undefined/);
   });
 
   it("holds the organisation's words as they are, and lists what it has set", () => {

@@ -1,4 +1,4 @@
-/** The system prompt: the same for every organisation, agent and turn. */
+/** The system prompt: the same for every organisation, agent and turn. It names the tools of the agent's program. */
 import { CSV_PLACES } from "./csv-places.ts";
 import { fillText, readText } from "./text.ts";
 
@@ -17,14 +17,41 @@ const SECTIONS_AFTER_TONE = [
   "safety",
 ];
 
+const OPENCODE_TOOLS = {
+  fileTools: "`Read`, `Glob` and `Grep`",
+  readTool: "`Read`",
+  todoTool: "`TodoWrite`",
+  loadingSkills: "by its name with the skill tool",
+};
+
+const PI_TOOLS: typeof OPENCODE_TOOLS = {
+  fileTools: "`read`",
+  readTool: "`read`",
+  todoTool: "`manage_todos`",
+  loadingSkills: "by reading its `SKILL.md` with `read`",
+};
+
 export const agentToneBlock = readText("system/tone");
 
 export const cliAgentSystemPrompt = buildAgentSystemPrompt(agentToneBlock);
 
-export function buildAgentSystemPrompt(toneBlock: string): string {
+/** Pi has no sub-agents to delegate to. */
+export const piSystemPrompt = () =>
+  buildAgentSystemPrompt(
+    agentToneBlock,
+    PI_TOOLS,
+    SECTIONS_AFTER_TONE.filter((name) => name !== "delegation"),
+  );
+
+export function buildAgentSystemPrompt(
+  toneBlock: string,
+  tools = OPENCODE_TOOLS,
+  sections: readonly string[] = SECTIONS_AFTER_TONE,
+): string {
+  const places = { ...CSV_PLACES, ...tools };
   return [
     readText("system/opening"),
     toneBlock,
-    ...SECTIONS_AFTER_TONE.map((name) => fillText(readText(`system/${name}`), CSV_PLACES)),
+    ...sections.map((name) => fillText(readText(`system/${name}`), places)),
   ].join("\n\n");
 }

@@ -20,6 +20,7 @@ import {
 } from "../work-dir/opencode-folders.ts";
 import { allocateLoopbackPort } from "../opencode/loopback-port.ts";
 import { stagePrebakeForServer } from "../opencode/prebake.ts";
+import { piSystemPrompt } from "../prompts/system-prompt.ts";
 import { byokFallbackPolicyFor } from "../providers/gateway.ts";
 import { modelUnavailable } from "../providers/models.ts";
 import { type ResolvedProviderMode, resolveProviderMode } from "../providers/provider-mode.ts";
@@ -91,7 +92,13 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
   const triggerContextEnv = context ? await resolveTriggerContextEnv(workDir, context) : {};
   const briefing =
     context &&
-    (await configureRuntimeWorkDir(request.runPromise, workDir, context, invokedSkillIds));
+    (await configureRuntimeWorkDir(
+      request.runPromise,
+      workDir,
+      context,
+      invokedSkillIds,
+      request.mode === "pi" ? piSystemPrompt() : undefined,
+    ));
   if (context) {
     writeAgentEnvFile(envFilePath, context, triggerContextEnv, requestDirectory, connectionInfo);
   }

@@ -30,19 +30,25 @@ export interface Briefing {
   readonly close: () => Promise<void>;
 }
 
-/** `invokedSkillIds` are the skills that the chat has asked for by name. Gives what keeps it all fresh. */
+/**
+ * `invokedSkillIds` are the skills that the chat has asked for by name. `systemPrompt` stands at the head of
+ * `AGENTS.md` for a program that takes none by another way. Gives what keeps it all fresh.
+ */
 export async function configureRuntimeWorkDir(
   runPromise: RunPromise,
   workDir: string,
   context: LocalAgentContext,
   invokedSkillIds: readonly string[],
+  systemPrompt = "",
 ): Promise<Briefing> {
   const config = await runPromise(runtimeConfigFor(context, invokedSkillIds));
-  await writeAgentInstructions(workDir, config.instructions);
+  const textOf = ({ instructionsInput }: ResolvedRuntimeConfig) =>
+    [systemPrompt, buildDynamicAgentInstructions(instructionsInput)].filter(Boolean).join("\n\n");
+  await writeAgentInstructions(workDir, textOf(config));
   await placeSkills(workDir, config);
   await linkPiSkills(workDir);
   console.log("[LocalAgentServer] Work directory configured");
-  return keepFresh(runPromise, workDir, config);
+  return keepFresh(runPromise, workDir, config, textOf);
 }
 
 /**
@@ -53,13 +59,14 @@ function keepFresh(
   runPromise: RunPromise,
   workDir: string,
   known: ResolvedRuntimeConfig,
+  textOf: (config: ResolvedRuntimeConfig) => string,
 ): Briefing {
   const end = new AbortController();
   let newest = Promise.resolve();
 
   async function put(answer: Promise<ResolvedRuntimeConfig | undefined>): Promise<void> {
     const config = (await unlessAborted(end.signal, () => answer)) ?? known;
-    const text = buildDynamicAgentInstructions(config.instructionsInput);
+    const text = textOf(config);
     if (text !== presentInstructions(workDir)) await writeAgentInstructions(workDir, text);
     if (!isDeepStrictEqual(skillsOf(config), skillsOf(known))) {
       await placeSkills(workDir, config);

@@ -1,5 +1,5 @@
 /** How Pi is told to use its Claude bridge: settings, arguments, variables and the bridge's own file. */
-import { homedir, tmpdir } from "node:os";
+import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { DEFAULT_CLAUDE_BRIDGE_MODEL, type PiRuntimePaths } from "../contract.ts";
 import type { ClaudeAuthMode } from "./credentials.ts";
@@ -33,6 +33,7 @@ interface BridgeLaunchInput {
   readonly baseEnv: NodeJS.ProcessEnv;
   readonly bridgeEntryPath: string;
   readonly agentDir: string;
+  readonly temporary: string;
   readonly claudeConfigDir?: string | undefined;
   readonly model?: string | undefined;
   readonly plan?: string | undefined;
@@ -41,6 +42,9 @@ interface BridgeLaunchInput {
   readonly permissionGatePath?: string | undefined;
   readonly debugLogPath?: string | undefined;
 }
+
+/** Claude would tell the model to keep a memory in a folder that it may not write. */
+const WITHOUT_MEMORY = { CLAUDE_CODE_DISABLE_AUTO_MEMORY: "1" };
 
 /** Pi and Claude run unconfined, and must not be led by what the agent can write. */
 const OUTSIDE_THE_SANDBOX = {
@@ -59,8 +63,9 @@ export function buildPiBridgeLaunch(input: BridgeLaunchInput) {
   // A variable without a value does not reach the process, so inherited ones are removed by it.
   const env = {
     ...input.baseEnv,
+    ...WITHOUT_MEMORY,
     ...OUTSIDE_THE_SANDBOX,
-    CLAUDE_CODE_TMPDIR: tmpdir(), // the sandbox gives commands a missing folder otherwise
+    CLAUDE_CODE_TMPDIR: input.temporary, // the sandbox's commands get it as theirs
     PI_CODING_AGENT_DIR: agentDir,
     ...(debugLogPath && { CLAUDE_BRIDGE_DEBUG: "1", CLAUDE_BRIDGE_DEBUG_PATH: debugLogPath }),
     CLAUDE_BRIDGE_PERMISSION_GATE: input.permissionGatePath,
