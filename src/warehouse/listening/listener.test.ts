@@ -67,18 +67,21 @@ it("restarts a lost client once, with the newest token, unless another identity 
   initDesktopZero(IDENTITY);
   await expect.poll(log).toContain("Initialized");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const session = currentSession()!;
   needsRestart("lost");
   needsRestart("lost");
   updateDesktopZeroClerkToken("newest");
   expect(vi.getTimerCount()).toBe(1);
   vi.advanceTimersByTime(1_000);
   await expect.poll(() => events.slice(2)).toEqual(["close org", "open org with newest"]);
+  expect([currentSession() === session, session.ended.aborted]).toEqual([true, false]);
 
   needsRestart("lost");
   initDesktopZero({ ...IDENTITY, userId: "grace", orgId: "other" });
   vi.advanceTimersByTime(1_000);
   await expect.poll(log).toContain("Skipping scheduled recovery because auth changed");
   expect(events.slice(4)).toEqual(["close org", "open other with first-token"]);
+  expect(session.ended.aborted).toBe(true);
 });
 
 it("approves a secret's host only for the user whom the cloud confirms, asking with a fresh token", async () => {
