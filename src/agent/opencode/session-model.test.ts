@@ -14,9 +14,14 @@ it("asks anew with the whole chat when OpenCode takes the message for an old one
   async function* events() {
     yield event("server.connected", "");
     const { sessionID } = asked.at(-1)!;
+    yield event("message.updated", sessionID, { info: { id: "q", role: "user" } });
+    yield event("message.part.updated", sessionID, { part: { type: "text", messageID: "q" } });
+    yield event("session.status", sessionID, { status: { type: "busy" } });
     if (sessionID === "new") {
       const part = { type: "step-finish", messageID: "m", tokens: { cache: {} } };
-      yield event("message.updated", sessionID, { info: { id: "m", role: "assistant" } });
+      yield event("message.updated", sessionID, {
+        info: { id: "m", role: "assistant", parentID: "q" },
+      });
       yield event("message.part.updated", sessionID, { part });
     }
     yield event("session.idle", sessionID);
@@ -25,7 +30,7 @@ it("asks anew with the whole chat when OpenCode takes the message for an old one
     session: {
       create: async () => ({ data: { id: "new" } }),
       messages: async ({ sessionID }: { sessionID: string }) => ({
-        data: sessionID === "new" ? [] : ["an answer from the future"],
+        data: sessionID === "new" ? [] : [{ info: { role: "assistant" } }],
       }),
       promptAsync: async (prompt: (typeof asked)[number]) => void asked.push(prompt),
     },
