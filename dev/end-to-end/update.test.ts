@@ -47,16 +47,14 @@ function offer(script: string, version: string) {
   const built = join(home, "built");
   writeFileSync(built, imageOf(script));
   server.answers.set("/image", imageOf(script));
-  const options = { image: built, url: `${server.origin}/image`, key: server.signingKeyFile };
+  const feed = join(home, "feed.json");
+  const options = { image: built, url: `${server.origin}/image`, key: server.signingKeyFile, feed };
   const args = Object.entries({ ...options, version }).flatMap(([name, value]) => [
     `--${name}`,
     value,
   ]);
-  const signed = execFileSync(process.execPath, ["dev/release/sign-update.ts", ...args], {
-    encoding: "utf8",
-    stdio: ["ignore", "pipe", "ignore"],
-  });
-  server.answers.set("/feed.json", signed);
+  execFileSync(process.execPath, ["dev/release/sign-update.ts", ...args], { stdio: "ignore" });
+  server.answers.set("/feed.json", readFileSync(feed, "utf8"));
 }
 
 /** The main processes of both versions. */

@@ -17,9 +17,10 @@ import { dirname, join } from "node:path";
 import { installPinnedOpencodeExecutable } from "../../src/agent/opencode/executable.ts";
 import { findOnPath } from "../../src/base/find-on-path.ts";
 import type { BuildSettings } from "../../src/contract/build-settings.ts";
-import { buildDesktop } from "../build.ts";
+import { bundleDesktop } from "../build.ts";
 import { UNBUNDLED_PACKAGES } from "../bundle.ts";
 import { copyInstalledPackages } from "./installed-packages.ts";
+import { thirdPartyNotices } from "./notices.ts";
 
 /** It lies beside the command that uses it too: of a home folder, Pi's sandbox shows only what is on the PATH. */
 const DUCKDB_PACKAGE = "@duckdb/node-api";
@@ -50,7 +51,8 @@ export async function makeAppFolder(options: {
   const { folder, settings, productResources } = options;
   rmSync(folder, { recursive: true, force: true });
   const scripts = join(folder, "dist/desktop/main");
-  await buildDesktop({ ...settings, isPackaged: true }, scripts);
+  const inputs = await bundleDesktop({ ...settings, isPackaged: true }, scripts);
+  writeFileSync(join(folder, "third-party-notices.txt"), thirdPartyNotices(inputs));
   for (const map of globSync("*.map", { cwd: scripts })) rmSync(join(scripts, map));
   writeFileSync(join(scripts, "package.json"), '{ "type": "module" }\n');
   copyInstalledPackages(

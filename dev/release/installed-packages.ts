@@ -9,8 +9,10 @@ interface Manifest {
   readonly peerDependenciesMeta?: Readonly<Record<string, { readonly optional?: boolean }>>;
 }
 
-/** What only compilers and debuggers read, and archives that were published by mistake. */
-const NEVER_LOADED = /\.(d\.[cm]?ts|map|tsbuildinfo|tgz)$/;
+/** What only compilers, debuggers and the packages' own developers read, and a second copy of a program. */
+const NEVER_LOADED = /\.([cm]?ts|map|tsbuildinfo|tgz)$|\/(test|tests|__tests__)$|\/esbuild\/bin$/;
+/** Pi loads this one as it was written. */
+const LOADED_AS_SOURCE = "node_modules/pi-claude-bridge/src/";
 /** How the names of native parts tell their system. */
 const SYSTEMS = ["linux", "darwin", "win32", "freebsd", "android", "musl"];
 const PROCESSORS = ["x64", "arm64", "ia32"];
@@ -23,7 +25,8 @@ export function copyInstalledPackages(names: readonly string[], folder: string):
   for (const source of withDependencies(names)) {
     const isShipped = (path: string) => {
       const inPackage = relative(source, path);
-      return inPackage !== "node_modules" && !NEVER_LOADED.test(path) && !isForOtherSystem(path);
+      const isLoaded = !NEVER_LOADED.test(path) || path.includes(LOADED_AS_SOURCE);
+      return inPackage !== "node_modules" && isLoaded && !isForOtherSystem(path);
     };
     cpSync(source, join(folder, source), { recursive: true, dereference: true, filter: isShipped });
   }

@@ -1,25 +1,27 @@
 /**
- * Writes the signed answer of the update feed for a new image to standard output:
+ * Writes the signed answer of the update feed for a new image:
  *
- *     node dev/release/sign-update.ts --image Kelto.AppImage --url https://… --key private.pem > feed.json
+ *     npm run sign-update -- --image Kelto.AppImage --url https://… --key private.pem --feed feed.json
  *
  * The version is that of package.json, the target this system, unless --version and --target say otherwise.
- * `openssl genpkey -algorithm ed25519 -out private.pem` makes a key. The public key goes to standard error,
- * as the build settings want it.
+ * `openssl genpkey -algorithm ed25519 -out private.pem` makes a key. The public key is shown as the build
+ * settings want it.
  */
 import { createPrivateKey, createPublicKey, sign } from "node:crypto";
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { sha256File } from "../../src/base/file-digest.ts";
 import type { OfferedUpdate, SignedUpdate } from "../../src/platform/system/updater/update-feed.ts";
 
 const text = { type: "string" } as const;
 const { values } = parseArgs({
-  options: { image: text, url: text, key: text, version: text, target: text },
+  options: { image: text, url: text, key: text, feed: text, version: text, target: text },
 });
-const { image, url, key } = values;
-if (image === undefined || key === undefined || URL.parse(url ?? "")?.protocol !== "https:") {
-  console.error("Name the image (--image), its https address (--url) and the key's file (--key).");
+const { image, url, key, feed } = values;
+if (!image || !key || !feed || URL.parse(url ?? "")?.protocol !== "https:") {
+  console.error(
+    "Name the image (--image), its https address (--url), the key's file (--key) and the file to write (--feed).",
+  );
   process.exit(2);
 }
 
@@ -40,6 +42,6 @@ const answer: SignedUpdate = {
   signed,
   signature: sign(null, Buffer.from(signed), privateKey).toString("base64"),
 };
-console.log(JSON.stringify(answer));
+writeFileSync(feed, `${JSON.stringify(answer)}\n`);
 const publicKey = createPublicKey(privateKey).export({ format: "der", type: "spki" });
-console.error(`The public key is ${publicKey.toString("base64")}`);
+console.log(`The public key is ${publicKey.toString("base64")}`);

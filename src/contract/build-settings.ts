@@ -92,11 +92,20 @@ export const buildSettings: BuildSettings = {
   opencodeRelease: {
     downloadUrl: "https://github.com/anomalyco/opencode/releases/download",
     digests: {
-      "darwin-arm64": { archiveSha256: "", binarySha256: "" },
-      "darwin-x64": { archiveSha256: "", binarySha256: "" },
-      "linux-arm64": { archiveSha256: "", binarySha256: "" },
+      "darwin-arm64": {
+        archiveSha256: "fa643f93401c13508d8d513780e54ce9cc01203d501114be9b88d62408b8101f",
+        binarySha256: "a3c45d4e1d6620b436851f1ef6b25c71befcf06a382e279a1eb1c2196424395e",
+      },
+      "darwin-x64": {
+        archiveSha256: "a24bf10499382f8855e19d2a081b8683e4ab99c7c2affb32dc89b17c8a00ccd6",
+        binarySha256: "5c944e90c2b3ac6bf6c9425b40b670b9950a0d4a3c0e6775470b93afc6c3dd6e",
+      },
+      "linux-arm64": {
+        archiveSha256: "568461b7d4d8c19865c97e9a1102e613049c6039d01fe772154de873c1865840",
+        binarySha256: "7c6e67883fcb230b7d4cb1bfea821756ed8b320c1fb44e9c36c8e7fc8725826b",
+      },
       "linux-x64": {
-        archiveSha256: "",
+        archiveSha256: "3046e0404fdc60fb80307e7a47824ba07477364178a4d09baa8548496dd6d43b",
         binarySha256: "513f500a1a5ea1dc7d865547ac87b32a8936334e8d5abd5b3ff585c45a170080",
       },
     },

@@ -45,6 +45,8 @@ function logWhatHappens(child: HelperProcess, isEndExpected: () => boolean): voi
     process.stderr.write(`[dcp-sandbox-child] ${chunk}`);
   });
   child.on("exit", (code) => {
-    console[isEndExpected() ? "log" : "error"](`[dcp-sandbox-host] child exited with code=${code}`);
+    // It is killed at a quit, so its code would read like a crash.
+    if (isEndExpected()) console.log("[dcp-sandbox-host] child ended with the application");
+    else console.error(`[dcp-sandbox-host] child exited with code=${code}`);
   });
 }

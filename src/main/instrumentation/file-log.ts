@@ -47,7 +47,7 @@ export function copyConsoleToFile(file: string): FileLog {
 }
 
 /** Gives the size of the file that is to be written. Another process may have made room already. */
-function makeRoom(file: string): number {
+export function makeRoom(file: string): number {
   mkdirSync(dirname(file), { recursive: true });
   const bytes = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
   if (bytes <= MAX_FILE_BYTES) return bytes;

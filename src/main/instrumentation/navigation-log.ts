@@ -1,7 +1,7 @@
 /** Where the window went and how signing in went, one JSON record a line, without any secret. */
-import { appendFileSync, mkdirSync } from "node:fs";
-import { dirname } from "node:path";
+import { appendFileSync } from "node:fs";
 import { classifyNetworkError, summarizeAuthCookies } from "./auth-summaries.ts";
+import { makeRoom } from "./file-log.ts";
 import type { ShellState } from "../shell-state.ts";
 
 export function appendNavigationLog(
@@ -12,7 +12,7 @@ export function appendNavigationLog(
   const { correlationId, navigationLogFile } = settings;
   const at = new Date().toISOString();
   try {
-    mkdirSync(dirname(navigationLogFile), { recursive: true });
+    makeRoom(navigationLogFile);
     const line = JSON.stringify({ at, correlationId, event, ...fields });
     appendFileSync(navigationLogFile, `${line}\n`);
   } catch (error) {
