@@ -34,6 +34,7 @@ export class LocalAgentStreamStalledError extends Schema.TaggedError<LocalAgentS
 ) {}
 
 const SILENCE_MS = 900_000;
+const SILENCE_STEP_MS = 60_000;
 const HEARTBEAT_MS = 30_000;
 const STATUS_REPORT_MS = 10_000;
 const TAG = "[background-agent-executor]";
@@ -99,12 +100,16 @@ function localAgentContextOf({ agent, cloud }: BackgroundRun) {
 /** Giving up a silent stream does not end the turn; it only frees the agent's slot. */
 async function streamTurn(run: BackgroundRun, body: string): Promise<void> {
   const silence = new AbortController();
-  const timer = setTimeout(() => {
+  let silentMs = 0;
+  // In steps, of which a sleep of the computer uses up only one.
+  const timer = setInterval(() => {
+    silentMs += SILENCE_STEP_MS;
+    if (silentMs < SILENCE_MS) return;
     console.error(
       `${TAG} Agent ${run.agent.id} stream produced nothing for ${SILENCE_MS}ms — aborting so the local-execution slot is released`,
     );
     silence.abort();
-  }, SILENCE_MS);
+  }, SILENCE_STEP_MS);
   try {
     const response = await postTurn(run.server, body, silence.signal);
     const { statusCode: status = 0 } = response;
@@ -112,14 +117,17 @@ async function streamTurn(run: BackgroundRun, body: string): Promise<void> {
       const message = `Local agent server returned ${status}: ${await text(response).catch(() => "")}`;
       throw new LocalAgentStreamRequestError({ message, status });
     }
-    for await (const _chunk of response) timer.refresh();
+    for await (const _chunk of response) {
+      silentMs = 0;
+      timer.refresh();
+    }
   } catch (error) {
     // An abort looks like any broken connection.
     if (!silence.signal.aborted) throw error;
     const message = `Local agent stream stalled: no data for ${SILENCE_MS}ms`;
     throw new LocalAgentStreamStalledError({ message });
   } finally {
-    clearTimeout(timer);
+    clearInterval(timer);
   }
 }
 
