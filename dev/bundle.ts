@@ -73,18 +73,30 @@ export async function bundleForNode(options: {
 export const inputsOf = ({ metafile }: { readonly metafile: Metafile }) =>
   Object.keys(metafile.inputs);
 
-/** One script that needs nothing but the language, for the isolates of the sandbox process in this folder. */
-export async function bundleSqlGrammars(folder: string): Promise<string[]> {
-  const built = await build({
-    entryPoints: { "sql-grammars": "src/dcp-host/sql-transport/grammars.ts" },
+/** What the sandbox process in this folder loads into isolates: scripts that need nothing but the language. */
+export async function bundleIsolateScripts(folder: string): Promise<string[]> {
+  const options = {
     outdir: folder,
     bundle: true,
-    format: "iife",
-    globalName: "grammars",
     target: "node24",
     minifyWhitespace: true,
     metafile: true,
     logLevel: "warning",
-  });
-  return inputsOf(built);
+  } as const;
+  const built = await Promise.all([
+    build({
+      ...options,
+      entryPoints: { "sql-grammars": "src/dcp-host/sql-transport/grammars.ts" },
+      format: "iife",
+      globalName: "grammars",
+    }),
+    build({
+      ...options,
+      entryPoints: { "plugin-effects": "src/dcp-host/sandbox/library/effects.ts" },
+      format: "esm",
+      inject: ["src/dcp-host/sandbox/library/timers.ts"],
+      plugins: [leanImports],
+    }),
+  ]);
+  return built.flatMap(inputsOf);
 }

@@ -28,15 +28,14 @@ import {
 } from "../../src/dcp-host/testing/test-plugins.ts";
 import { createScriptedDesktop } from "../../src/platform/testing/scripted-desktop.ts";
 import { writeLocalDcpParquet } from "../../src/warehouse/parquet/local-results.ts";
-import { bundleForNode } from "../bundle.ts";
-import { writeDcpBuildAssets } from "../dcp-build-assets.ts";
+import { bundleForNode, bundleIsolateScripts } from "../bundle.ts";
 
 const SCRIPTS = resolve("dist/bench");
 await bundleForNode({
   entries: { dcpSandboxChild: "src/dcp-host/dcpSandboxChild.ts" },
   folder: SCRIPTS,
 });
-await writeDcpBuildAssets(SCRIPTS);
+await bundleIsolateScripts(SCRIPTS);
 
 using desktop = createScriptedDesktop();
 const root = desktop.app.folders.userData;

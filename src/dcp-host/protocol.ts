@@ -103,6 +103,9 @@ export const DcpSandboxRpcGroup = RpcGroup.make(
   }),
 );
 
+/** Ends a sandbox process whose plugins have taken too much memory. Nobody else sends it. */
+export const OUT_OF_MEMORY_SIGNAL = "SIGALRM";
+
 /** The `kind` of the message that hands the sandbox process its end of the egress bridge. */
 export const EGRESS_BRIDGE_PORT = "dcp-egress-bridge-port";
 

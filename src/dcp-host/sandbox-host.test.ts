@@ -22,7 +22,7 @@ import {
   onTestFinished,
   vi,
 } from "vitest";
-import { bundleForNode, bundleSqlGrammars } from "../../dev/bundle.ts";
+import { bundleForNode, bundleIsolateScripts } from "../../dev/bundle.ts";
 import { sha256Hex } from "../base/hashing.ts";
 import { loopbackServer } from "../base/testing/loopback-server.ts";
 import { temporaryFolder } from "../base/testing/temporary-folder.ts";
@@ -36,6 +36,7 @@ import {
 import { setUpDcpHost } from "./application.ts";
 import { fetchWithPinnedAddresses } from "./egress/pinned-fetch.ts";
 import { dcpPermissionDecisionStore } from "./permissions/permission-decisions.ts";
+import { OUT_OF_MEMORY_SIGNAL } from "./protocol.ts";
 import {
   type DcpSandboxExecutionInput,
   disposeDcpSandboxHost,
@@ -63,7 +64,7 @@ beforeAll(async () => {
   mkdirSync("dist", { recursive: true });
   scripts = mkdtempSync(join(process.cwd(), "dist/sandbox-test-"));
   await bundleForNode({ entries: { child: "src/dcp-host/dcpSandboxChild.ts" }, folder: scripts });
-  await bundleSqlGrammars(scripts);
+  await bundleIsolateScripts(scripts);
 });
 afterAll(() => rmSync(scripts, { recursive: true }));
 beforeEach(() => {
@@ -383,6 +384,13 @@ describe("the sandbox process", () => {
       _tag: "DcpSandboxRespawnRateLimitError",
     });
     vi.setSystemTime(Date.now() + 61_000);
+    expect(await run("return 1")).toBe(1);
+  });
+
+  it("tells why all runs fail when it has taken too much memory, and starts anew", async () => {
+    const { failure } = await startEndless("for (;;);");
+    process.kill(helpers().at(-1)!.pid!, OUT_OF_MEMORY_SIGNAL);
+    expect((await failure).message).toBe("The running plugins took too much memory");
     expect(await run("return 1")).toBe(1);
   });
 

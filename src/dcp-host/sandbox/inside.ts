@@ -29,13 +29,13 @@ export function prepare(askNow: (question: string, values: string) => string) {
   for (const name of ["ArrayBuffer", "SharedArrayBuffer"]) {
     const Growable = world[name];
     const { construct } = Reflect;
-    const Fixed = function (length: unknown) {
+    const FixedBuffer = function (length: unknown) {
       if (new.target === undefined) throw new TypeError(`Constructor ${name} requires 'new'`);
       return construct(Growable, [length], new.target);
     };
-    Object.defineProperties(Fixed, Object.getOwnPropertyDescriptors(Growable));
-    Object.defineProperty(Growable.prototype, "constructor", { value: Fixed });
-    world[name] = Fixed;
+    Object.defineProperties(FixedBuffer, Object.getOwnPropertyDescriptors(Growable));
+    Object.defineProperty(Growable.prototype, "constructor", { value: FixedBuffer });
+    world[name] = FixedBuffer;
   }
 
   const MAX_CALLS = 1_000;

@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { runInIsolate, type Service } from "./isolate.ts";
 
 const run = (text: string, services: Record<string, Service> = {}) =>
@@ -31,16 +31,17 @@ describe("an isolate", () => {
     );
   });
 
-  it("fails when the process grows too large, which then ends itself", async () => {
+  it("ends the process that grows beyond 2 GB for it and 1 GB besides", async () => {
     const kill = vi.spyOn(process, "kill").mockReturnValue(true);
-    const size = vi.spyOn(process.memoryUsage, "rss").mockReturnValue(3_073 * 2 ** 20);
+    const size = vi.spyOn(process.memoryUsage, "rss").mockReturnValue(3_072 * 2 ** 20);
     vi.spyOn(console, "error").mockReturnValue();
-    await expect(run("export default () => { for (;;); }")).rejects.toThrow("took too much memory");
-    await expect.poll(() => kill).toHaveBeenCalledWith(process.pid, "SIGKILL");
-    size.mockClear().mockReturnValue(3_072 * 2 ** 20);
-    const checked = { answer: () => vi.waitUntil(() => size.mock.calls.length > 1) };
-    expect(await run("export default (ask) => ask('checked')", { checked })).toBe(true);
-    vi.restoreAllMocks();
+    onTestFinished(() => vi.restoreAllMocks());
+    const runUntil = (isOver: () => boolean) =>
+      run("export default (ask) => ask('wait')", { wait: { answer: () => vi.waitUntil(isOver) } });
+    await runUntil(() => size.mock.calls.length > 1);
+    expect(kill).not.toHaveBeenCalled();
+    size.mockReturnValue(3_073 * 2 ** 20);
+    await runUntil(() => kill.mock.calls.length > 0);
   });
 
   it("refuses a file that could spell out too long a list", async () => {
