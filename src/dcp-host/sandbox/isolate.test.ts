@@ -35,7 +35,7 @@ describe("an isolate", () => {
     const kill = vi.spyOn(process, "kill").mockReturnValue(true);
     const size = vi.spyOn(process.memoryUsage, "rss").mockReturnValue(3_072 * 2 ** 20);
     vi.spyOn(console, "error").mockReturnValue();
-    onTestFinished(() => vi.restoreAllMocks());
+    onTestFinished(() => void vi.restoreAllMocks());
     const runUntil = (isOver: () => boolean) =>
       run("export default (ask) => ask('wait')", { wait: { answer: () => vi.waitUntil(isOver) } });
     await runUntil(() => size.mock.calls.length > 1);
