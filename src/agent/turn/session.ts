@@ -4,7 +4,7 @@ import { HarnessLanguageModel } from "../pi/language-model.ts";
 import { withHarnessSession } from "../pi/sessions.ts";
 import { selectClaudeBridgeModel } from "../pi/claude-models.ts";
 import { makeHarnessLayer } from "../runtimes/harness-options.ts";
-import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
+import { buildPiPermissionRules } from "../work-dir/permission-rules.ts";
 import { knowsChat } from "./heard-question.ts";
 import { openOpencodeModel } from "./opencode-session.ts";
 import { chatHasHistory, shouldForceFreshSession } from "./request.ts";
@@ -80,7 +80,7 @@ async function openHarnessModel(
       createNew: isFresh,
       runtimeWorkDir: runtime.workDir,
       cwd,
-      permission: buildOpencodePermissionRules(folder),
+      permission: buildPiPermissionRules(folder),
       context,
       halvexBinDir: runtime.halvexBinDir,
       triggerContextEnv: runtime.triggerContextEnv,

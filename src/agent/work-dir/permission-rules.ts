@@ -15,15 +15,23 @@ export interface PermissionRule {
   readonly action: "allow" | "deny";
 }
 
-/** The last rule that matches wins. Pi's guards read the same list. */
+/** The last rule that matches wins. */
 export function buildOpencodePermissionRules(
   folder?: string,
   denyQuestions = false,
 ): PermissionRule[] {
-  const allowed = [
-    ...allowedExternalDirectories(),
-    ...(folder ? withGlobs(folder, "*", "**") : []),
+  return [
+    ...rulesFor([...allowedExternalDirectories(), ...siblingInstallations()], folder),
+    ...(denyQuestions ? [questionRule("deny")] : []),
   ];
+}
+
+/** For Pi's guards. The application's own data lies among the sibling installations. */
+export const buildPiPermissionRules = (folder?: string): PermissionRule[] =>
+  rulesFor(allowedExternalDirectories(), folder);
+
+function rulesFor(folders: readonly string[], folder: string | undefined): PermissionRule[] {
+  const allowed = [...folders, ...(folder ? withGlobs(folder, "*", "**") : [])];
   return [
     { permission: "*", pattern: "*", action: "allow" },
     { permission: "webfetch", pattern: "*", action: "deny" }, // only the `kelto` tool opens websites
@@ -31,7 +39,6 @@ export function buildOpencodePermissionRules(
     ...allowed.map(
       (pattern) => ({ permission: "external_directory", pattern, action: "allow" }) as const,
     ),
-    ...(denyQuestions ? [questionRule("deny")] : []),
   ];
 }
 
@@ -47,7 +54,8 @@ export const deniesQuestions = (rules: readonly { permission: string; action: st
 
 /** The same folders in the form of OpenCode's configuration. */
 export function opencodeConfigPermission() {
-  const allowed = allowedExternalDirectories().map((pattern) => [pattern, "allow"] as const);
+  const folders = [...allowedExternalDirectories(), ...siblingInstallations()];
+  const allowed = folders.map((pattern) => [pattern, "allow"] as const);
   return {
     external_directory: { "*": "deny", ...Object.fromEntries(allowed) },
     // OpenCode's own. Who asks a Kelto agent for a plugin or a skill means none of OpenCode.
@@ -60,16 +68,19 @@ function allowedExternalDirectories(): string[] {
   // No folder below these is resolved: an agent could put a link to the home folder in its place.
   const temporary = new Set([tmpdir(), "/tmp"].flatMap(withRealPath));
   const dataHome = process.env["XDG_DATA_HOME"]?.trim() || isolatedOpencodeDataDir();
-  const hasSiblingInstallations =
-    process.platform === "darwin" && basename(dirname(userData)) === "Application Support";
   return [
     ...withGlobs(resolveDcpPluginWorkspace(), "*"),
     ...withGlobs(join(userData, SQL_HISTORY_IMPORTS_FOLDER), "**"),
     ...withGlobs(join(userData, CONTEXT_FILES_FOLDER), "*"),
     ...[...temporary].flatMap((folder) => withGlobs(folder, "**")),
     ...withGlobs(join(dataHome, "opencode", "tool-output"), "*", "**"),
-    ...(hasSiblingInstallations ? withGlobs(join(dirname(userData), "Kelto*"), "*", "**") : []),
   ];
+}
+
+function siblingInstallations(): string[] {
+  const folder = dirname(agentHost().userData);
+  const isShared = process.platform === "darwin" && basename(folder) === "Application Support";
+  return isShared ? withGlobs(join(folder, "Kelto*"), "*", "**") : [];
 }
 
 const withGlobs = (folder: string, ...globs: readonly string[]) => [

@@ -53,7 +53,8 @@ export function buildSandboxPolicy(start: {
         homeDir,
         ...(platform === "darwin" ? ["/Volumes"] : []),
         ...denied,
-        workDirs.all,
+        // There the runtime repeats the hiding of a folder inside an open one, and the chat's own lies in it.
+        platform === "darwin" ? join(workDirs.all, "*") : workDirs.all,
       ]),
       allowRead: distinct([
         ...writable,
