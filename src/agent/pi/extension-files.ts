@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { realPath } from "../../base/real-path.ts";
 import { LOCAL_CACHE_FOLDER_VARIABLE } from "../../contract/local-cache.ts";
+import { envFilePathOf } from "../work-dir/newest-token.ts";
 import type { PermissionRule } from "../work-dir/permission-rules.ts";
 import { piExtensionUrl } from "./extension-modules.ts";
 import { sandboxGitExcludes } from "./guards/git-excludes.ts";
@@ -123,13 +124,21 @@ const socketFilterFolder = ({ sandboxEntryPath }: PiStart) =>
   realPath(join(sandboxEntryPath, "../../vendor/seccomp"));
 
 const assumptionsToolFile = (start: PiStart) =>
-  generated(start, "kelto-assumptions.mjs", [
-    `export { registerAssumptionsTool as default } from ${json(piExtensionUrl("piAssumptionsTool"))};`,
-  ]);
+  toolFile(start, "kelto-assumptions.mjs", "registerAssumptionsTool", "piAssumptionsTool");
 
 const todosToolFile = (start: PiStart) =>
-  generated(start, "kelto-todo-sync.mjs", [
-    `export { registerTodosTool as default } from ${json(piExtensionUrl("piTodosTool"))};`,
+  toolFile(start, "kelto-todo-sync.mjs", "registerTodosTool", "piTodosTool");
+
+const toolFile = (
+  start: PiStart,
+  name: string,
+  register: string,
+  module: Parameters<typeof piExtensionUrl>[0],
+) =>
+  generated(start, name, [
+    `import { ${register} } from ${json(piExtensionUrl(module))};`,
+    `const ENV_FILE = ${json(envFilePathOf(start.workDirs.own ?? start.cwd))};`,
+    `export default (pi) => ${register}(pi, ENV_FILE);`,
   ]);
 
 const workspaceConstants = ({ cwd, rules, readOnly, workDirs, skillsSource }: PiStart) => [

@@ -3,6 +3,7 @@
  * outside the sandbox, and take the credentials from its environment at each call.
  */
 import { isPlainRecord } from "../../../base/untyped-values.ts";
+import { newestToken } from "../../work-dir/newest-token.ts";
 import type { PiToolResult } from "../extension-api.ts";
 
 export const RPC_LIMIT_MS = 30_000;
@@ -15,9 +16,13 @@ export function readAgentCredentials(env: NodeJS.ProcessEnv) {
   return agentId && token && serverUrl && orgId ? { agentId, token, serverUrl, orgId } : undefined;
 }
 
-/** `failureText` gets the response that holds no success, or nothing when there was none. */
+/**
+ * `envFile` holds the newest message's token. `failureText` gets the response that holds no success, or
+ * nothing when there was none.
+ */
 export function agentRpcCaller(
   toolName: string,
+  envFile: string,
   failureText: (operation: string, response: Fields | undefined) => string,
 ) {
   let requestCount = 0;
@@ -28,7 +33,7 @@ export function agentRpcCaller(
     const { agentId, token, serverUrl, orgId } = credentials;
     const id = String(++requestCount);
     const headers = [
-      ["authorization", `Bearer ${token}`],
+      ["authorization", `Bearer ${newestToken(envFile) ?? token}`],
       ["x-organization-id", orgId],
       ["x-halvex-agent-id", agentId],
     ];

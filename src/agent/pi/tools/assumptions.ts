@@ -24,9 +24,9 @@ interface Input {
   readonly rationale?: string;
 }
 
-export function registerAssumptionsTool(pi: PiExtensionApi): void {
+export function registerAssumptionsTool(pi: PiExtensionApi, envFile: string): void {
   if (process.env["HALVEX_ASSUMPTIONS_ENABLED"] !== "true") return;
-  const call = agentRpcCaller(NAME, (operation, response) =>
+  const call = agentRpcCaller(NAME, envFile, (operation, response) =>
     response
       ? `eRPC ${operation} failed: ${rpcExitFailureText(response) || "unknown failure"}`
       : `eRPC ${operation} returned no matching response`,

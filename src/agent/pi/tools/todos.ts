@@ -25,9 +25,10 @@ interface Input {
   readonly todoId?: string;
 }
 
-export function registerTodosTool(pi: PiExtensionApi): void {
+export function registerTodosTool(pi: PiExtensionApi, envFile: string): void {
   const send = agentRpcCaller(
     NAME,
+    envFile,
     (operation) => `eRPC ${operation} returned an invalid response`,
   );
   const call: typeof send = (operation, ...rest) =>

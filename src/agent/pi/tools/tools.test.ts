@@ -11,7 +11,10 @@ import type { PiExtensionApi, PiTool } from "../extension-api.ts";
 import { registerAssumptionsTool } from "./assumptions.ts";
 import { registerTodosTool } from "./todos.ts";
 
-async function toolOf(register: (pi: PiExtensionApi) => void, answers: AgentRpcAnswers = {}) {
+async function toolOf(
+  register: (pi: PiExtensionApi, envFile: string) => void,
+  answers: AgentRpcAnswers = {},
+) {
   const { serverUrl, close } = await startAgentRpcService({ ...agentRpcAnswers(), ...answers });
   onTestFinished(close);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -20,7 +23,8 @@ async function toolOf(register: (pi: PiExtensionApi) => void, answers: AgentRpcA
     .stubEnv("HALVEX_ORG_ID", "org")
     .stubEnv("HALVEX_ASSUMPTIONS_ENABLED", "true");
   let tool: PiTool<object> | undefined;
-  register({ on() {}, registerTool: (given) => void (tool = given as PiTool<object>) });
+  const pi = { on() {}, registerTool: (given: object) => void (tool = given as PiTool<object>) };
+  register(pi, "/dev/null");
   return async (input: object) => JSON.parse((await tool!.execute("call", input)).content[0]!.text);
 }
 
