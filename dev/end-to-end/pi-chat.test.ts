@@ -112,6 +112,7 @@ it("answers, stops, and goes on after a crash of Pi and after a restart", async 
   expect(running("sleep")).toEqual([]);
   expect(heard()).toContain("pelicans");
   expect(heard()).toMatch(/You are a Kelto agent.*uses a persistent DuckDB database/); // its AGENTS.md
+  expect(heard()).toContain(`load any skill by reading \`${temporary}/`); // a path with the word "pi"
   expect(heard()).not.toContain("when_to_save"); // of Claude's own memory
   expect(heard()).not.toContain("<earlier-conversation>");
 

@@ -46,7 +46,9 @@ describe("AGENTS.md", () => {
       "Current Date",
       ...(input.sqlDialect ? ["Reconciling this with the SQL dialect guidance"] : []),
     ]);
-    expect(cliAgentSystemPrompt + piSystemPrompt() + text).not.toMatch(/\[\[|\n\n\n|undefined/);
+    expect(cliAgentSystemPrompt + piSystemPrompt("/skills") + text).not.toMatch(
+      /\[\[|\n\n\n|undefined/,
+    );
   });
 
   it("holds the organisation's words as they are, and lists what it has set", () => {
@@ -96,7 +98,7 @@ const KNOWN_FLAGS = `
 it("no text names a command or flag that the tool does not have", () => {
   const files = globSync(["texts/**/*.md", "../context/*.ts"], { cwd: import.meta.dirname });
   const texts = files
-    .filter((file) => !file.endsWith(".test.ts") && !file.includes("attached-files"))
+    .filter((file) => !file.endsWith(".test.ts") && !file.includes("file-places"))
     .map((file) => readFileSync(join(import.meta.dirname, file), "utf8"))
     .join("\n");
   const named = (pattern: RegExp) => new Set(Array.from(texts.matchAll(pattern), ([, x]) => x));

@@ -20,7 +20,11 @@ export function attachedRepositoriesSection(
         : `before you explore it, run kelto repo clone ${shellWord(name)}`;
     return `- ${name} (${focus}): ${way}`;
   });
-  return fillText(readText("repositories/attached"), { repositories: lines.join("\n") });
+  const hasFocus = repositories.some(({ pathPatterns }) => pathPatterns.length > 0);
+  return [
+    fillText(readText("repositories/attached"), { repositories: lines.join("\n") }),
+    ...(hasFocus ? [readText("repositories/scan-focus")] : []),
+  ].join("\n\n");
 }
 
 export function repositoryAccessSection(): string {

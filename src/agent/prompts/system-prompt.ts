@@ -24,22 +24,23 @@ const OPENCODE_TOOLS = {
   loadingSkills: "by its name with the skill tool",
 };
 
-const PI_TOOLS: typeof OPENCODE_TOOLS = {
+/** Pi lists only the skills that there were when it started. */
+const piTools = (skillsFolder: string): typeof OPENCODE_TOOLS => ({
   fileTools: "`read`",
   readTool: "`read`",
   todoTool: "`manage_todos`",
-  loadingSkills: "by reading its `SKILL.md` with `read`",
-};
+  loadingSkills: `by reading \`${skillsFolder}/<name>/SKILL.md\` with \`read\`, also one that your list does not name yet`,
+});
 
 export const agentToneBlock = readText("system/tone");
 
 export const cliAgentSystemPrompt = buildAgentSystemPrompt(agentToneBlock);
 
 /** Pi has no sub-agents to delegate to. */
-export const piSystemPrompt = () =>
+export const piSystemPrompt = (skillsFolder: string) =>
   buildAgentSystemPrompt(
     agentToneBlock,
-    PI_TOOLS,
+    piTools(skillsFolder),
     SECTIONS_AFTER_TONE.filter((name) => name !== "delegation"),
   );
 

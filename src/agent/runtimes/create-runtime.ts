@@ -42,6 +42,7 @@ import { createKeltoCliWrapper } from "../work-dir/kelto-wrapper.ts";
 import { envFilePathOf, newestToken } from "../work-dir/newest-token.ts";
 import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
 import { configureRuntimeWorkDir } from "../work-dir/set-up.ts";
+import { skillsTargetOf } from "../work-dir/skills.ts";
 import { createWorkDir, removeWorkDir } from "../work-dir/temporary-work-dir.ts";
 import { resolveTriggerContextEnv } from "../work-dir/trigger-context.ts";
 
@@ -97,7 +98,7 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
       workDir,
       context,
       invokedSkillIds,
-      request.mode === "pi" ? piSystemPrompt() : undefined,
+      request.mode === "pi" ? piSystemPrompt(skillsTargetOf(workDir)) : undefined,
     ));
   if (context) {
     writeAgentEnvFile(envFilePath, context, triggerContextEnv, requestDirectory, connectionInfo);

@@ -15,6 +15,12 @@ import { PROJECT_BRIDGE_CONFIG } from "./read-only-places.ts";
 
 const INSTRUCTIONS = "AGENTS.md";
 
+/** The bridge would write "environment" for each word "pi", also in the names and rules of the user. */
+class AsWritten extends String {
+  override trim = () => this as unknown as string;
+  override replace = this.trim;
+}
+
 /** Must come before the bridge loads. */
 export function guardBridgeReads(workspace: GuardedWorkspace): void {
   const { existsSync, readFileSync } = fs;
@@ -47,7 +53,7 @@ export function guardBridgeReads(workspace: GuardedWorkspace): void {
   const guardedRead = (...given: Parameters<typeof readFileSync>) => {
     const path = typeof given[0] === "string" ? given[0] : "";
     if (path.endsWith(`/${PROJECT_BRIDGE_CONFIG}`)) return "{}";
-    if (path === nearest) return allInstructions().join("\n\n");
+    if (path === nearest) return new AsWritten(allInstructions().join("\n\n"));
     return basename(path) === INSTRUCTIONS ? readInstructions(path) : readFileSync(...given);
   };
   Object.assign(fs, { existsSync: guardedExists, readFileSync: guardedRead });
