@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import { installWebSecurityPolicy, rewritePolicyHeaders } from "./web-security.ts";
 
@@ -65,9 +65,17 @@ it("grants four permissions and tells of every other one", () => {
   ]);
   expect(webSession.loopbackPages.some((pattern) => pattern.includes("localhost"))).toBe(false);
   const warn = vi.spyOn(console, "warn");
-  webSession.deny("geolocation", "https://app.kelto.example/map?ticket=s3cret");
-  expect(warn).toHaveBeenCalledWith("[security] denied permission request", {
-    permission: "geolocation",
-    url: expect.objectContaining({ pathname: "/map", searchKeys: ["ticket"] }),
-  });
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  for (let times = 0; times < 5_000; times += 1) {
+    webSession.deny("geolocation", "https://app.kelto.example/map?ticket=s3cret");
+  }
+  vi.advanceTimersByTime(60_000);
+  const url = expect.objectContaining({ pathname: "/map", searchKeys: ["ticket"] }) as object;
+  expect(warn.mock.calls).toEqual(
+    [1, 4_999].map((count) => [
+      "[security] denied permission request",
+      { permission: "geolocation", url, count },
+    ]),
+  );
 });

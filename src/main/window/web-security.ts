@@ -6,6 +6,7 @@ import { buildSettings } from "../../contract/build-settings.ts";
 import { ACCOUNT_DOMAINS, WEB_DOMAINS } from "../../contract/web-origins.ts";
 import type { HeaderValues, WebSession } from "../../platform/desktop.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
+import { logOncePerSecond } from "../instrumentation/limited-log.ts";
 
 const { productDomain, identityProvider, pageHosts } = buildSettings;
 
@@ -32,10 +33,11 @@ export function installWebSecurityPolicy(session: WebSession, isPackaged: boolea
   session.rewriteResponseHeaders(pages, (headers) => rewritePolicyHeaders(headers, isPackaged));
   // Without it the page could not reach the local agent server.
   session.allowLoopbackRequests(isPackaged ? pages : [...pages, "http://*.localhost:*/*"]);
-  session.setPermissions(GRANTED_PERMISSIONS, (permission, url) => {
+  const logDenied = logOncePerSecond(([permission, url]: readonly [string, string], count) => {
     const page = summarizeUrlForLog(url);
-    console.warn("[security] denied permission request", { permission, url: page });
+    console.warn("[security] denied permission request", { permission, url: page, count });
   });
+  session.setPermissions(GRANTED_PERMISSIONS, (permission, url) => logDenied([permission, url]));
 }
 
 export function rewritePolicyHeaders(headers: HeaderValues, isPackaged: boolean): HeaderValues {

@@ -5,6 +5,7 @@ import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { AppWindow } from "../../platform/desktop.ts";
 import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
+import { logOncePerSecond } from "../instrumentation/limited-log.ts";
 import type { ShellState } from "../shell-state.ts";
 import { buildInterceptedPage } from "./intercepted-page.ts";
 import { noteBegunSignIn } from "./begun-sign-in.ts";
@@ -133,9 +134,10 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
     else void loadPage(window, interceptedPage, "[nav] failed to tell of an interception:");
   });
 
-  page.on("frameBlocked", ({ url }) => {
-    console.warn("[security] blocked frame navigation", summarizeUrlForLog(url));
+  const logBlocked = logOncePerSecond((url: string, count) => {
+    console.warn("[security] blocked frame navigation", { ...summarizeUrlForLog(url), count });
   });
+  page.on("frameBlocked", ({ url }) => logBlocked(url));
 
   page.on("processGone", ({ reason, exitCode }) => {
     const currentUrl = summarizeUrlForLog(page.url);

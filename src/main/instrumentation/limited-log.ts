@@ -1,0 +1,25 @@
+/** Keeps a hostile frame, which can ask for what it may not have some thousand times a second, from filling the log. */
+
+const BETWEEN_LINES_MS = 1_000;
+
+/** Logs the first at once and then, each second, the newest with the number of those since the last line. */
+export function logOncePerSecond<Refusal>(
+  log: (newest: Refusal, count: number) => void,
+): (refusal: Refusal) => void {
+  let newest: { readonly refusal: Refusal } | undefined;
+  let count = 0;
+  let pause: NodeJS.Timeout | undefined;
+  const write = () => {
+    pause = undefined;
+    if (newest === undefined) return;
+    log(newest.refusal, count);
+    newest = undefined;
+    count = 0;
+    pause = setTimeout(write, BETWEEN_LINES_MS).unref();
+  };
+  return (refusal) => {
+    newest = { refusal };
+    count += 1;
+    if (pause === undefined) write();
+  };
+}
