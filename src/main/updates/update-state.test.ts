@@ -64,6 +64,14 @@ it.each<Case>([
   { from: checking, event: manualCheck },
   { from: downloaded, event: automaticCheck },
   { from: failed("check"), event: automaticCheck },
+  ...(["check", "download"] as const).map((step) => ({
+    from: { ...failed(step), source } as const,
+    event: automaticCheck,
+    to: { status: "checking", source, startedAt: 7 } as const,
+    command: "check",
+    phase: "check_started",
+  })),
+  { from: { ...failed("install"), source }, event: automaticCheck },
   {
     from: failed("check"),
     event: manualCheck,

@@ -89,11 +89,15 @@ export function reduceDesktopUpdate(
   }
 }
 
-/** An error pauses the automatic checks; the user's own check leaves it only when a check had failed. */
+/**
+ * What an automatic check could not finish, as without a network, the next one tries again. Any other error
+ * waits for the user, whose own check leaves it only when a check had failed.
+ */
 function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
-  return state.status === "error"
-    ? source === "automatic" || state.retryAction !== "check"
-    : state.status !== "idle";
+  if (state.status !== "error") return state.status !== "idle";
+  return source === "automatic"
+    ? state.source !== "automatic" || state.retryAction === "install"
+    : state.retryAction !== "check";
 }
 
 /** The retry repeats the step that failed. */

@@ -151,17 +151,19 @@ describe("an update", () => {
     expect(await ask("get-update-state")).toMatchObject(loaded);
   });
 
-  it("is looked for after 5 seconds and every 4 hours, but not after an error", async () => {
+  it("is looked for after 5 seconds and every 4 hours, but not after a failed installation", async () => {
     const { updater, service, ask } = await start();
-    updater.behaviour.check = async () => {}; // raises no event
+    updater.behaviour.check = () => Promise.reject(new Error("There is no network"));
     await service.start(); // changes nothing
     await vi.advanceTimersByTimeAsync(4_999);
     expect(updater.calls).toHaveLength(0);
     await vi.advanceTimersByTimeAsync(1);
     expect(updater.calls).toHaveLength(1);
-    expect(await ask("get-update-state")).toEqual({ status: "idle", checkedAt: Date.now() });
+    expect(await ask("get-update-state")).toMatchObject({ status: "error", retryAction: "check" });
+    updater.behaviour.check = async () => {}; // raises no event
     await vi.advanceTimersByTimeAsync(4 * 3_600_000 - 5_000);
     expect(updater.calls).toHaveLength(2);
+    expect(await ask("get-update-state")).toEqual({ status: "idle", checkedAt: Date.now() });
     service.mirrorFailure(new Error("Update 2.0.0 did not finish."));
     await vi.advanceTimersByTimeAsync(8 * 3_600_000);
     expect(updater.calls).toHaveLength(2);
