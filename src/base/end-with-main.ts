@@ -1,19 +1,29 @@
-/** Keeps a child process from outliving this one, even when this one is killed. */
+/** Lets what belongs to this process end with it, even when it is killed: child processes and folders. */
 import { spawn, type ChildProcess } from "node:child_process";
 
 /**
- * The child itself may be too busy to notice, or be another program. So a shell waits for the end of
- * a pipe that only this process holds open, and kills the child then. `ending` is another way to do
- * that, as a command of the shell in which `$1` is the child's number.
+ * The child itself may be too busy to notice, or be another program. `ending` is another way to kill it, as
+ * a command of the shell in which `$1` is the child's number.
  */
 export function endWithMain(child: ChildProcess, ending = "kill -9 $1"): void {
   if (child.pid === undefined) return;
-  const watcher = spawn("/bin/sh", ["-c", `read -r _; ${ending}`, "sh", String(child.pid)], {
+  const watcher = runAfterMain(ending, String(child.pid));
+  child.once("exit", () => watcher.kill("SIGKILL")); // its number can go to another process now
+}
+
+/** The browser and others can still write there for a moment, and would make the folder anew. */
+export function removeAfterMain(folder: string): void {
+  runAfterMain('for _ in 1 2 3 4 5; do rm -rf "$1"; sleep 1; [ -e "$1" ] || exit; done', folder);
+}
+
+/** A shell waits for the end of a pipe that only this process holds open. */
+function runAfterMain(command: string, argument: string): ChildProcess {
+  const watcher = spawn("/bin/sh", ["-c", `read -r _; ${command}`, "sh", argument], {
     stdio: ["pipe", "ignore", "ignore"],
     env: {},
     detached: true, // or Ctrl+C in a terminal would end it first
   });
-  watcher.on("error", (error) => console.warn("A child process is not watched:", error));
+  watcher.on("error", (error) => console.warn("Something may outlast this process:", error));
   watcher.unref();
-  child.once("exit", () => watcher.kill("SIGKILL")); // its number can go to another process now
+  return watcher;
 }

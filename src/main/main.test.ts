@@ -4,6 +4,7 @@ import {
   globSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   writeFileSync,
@@ -261,9 +262,15 @@ describe.runIf(process.platform === "linux")("the application", () => {
 
   it("starts although its folder cannot be written", async () => {
     const notFolder = join(home, "opened");
-    const { log } = launch([], { XDG_CONFIG_HOME: notFolder, TMPDIR: home });
+    const desktop = launch([], { XDG_CONFIG_HOME: notFolder, TMPDIR: home });
     expect(await shownPath()).toBe("/");
-    await expect.poll(log).toContain("What the application remembers goes to a temporary folder");
+    await expect
+      .poll(desktop.log)
+      .toContain("What the application remembers goes to a temporary folder");
+    const folders = () => readdirSync(home).filter((name) => name.startsWith("desktop-"));
+    expect(folders()).toHaveLength(1);
+    desktop.process.kill("SIGKILL");
+    await expect.poll(folders).toEqual([]); // where the sign-ins were
   });
 
   it("keeps what a page stores in a folder whose name the user's locale cannot spell", async () => {
