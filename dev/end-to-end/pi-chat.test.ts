@@ -122,6 +122,10 @@ it("answers, stops, and goes on after a crash of Pi and after a restart", async 
   expect((await doomed).error).toContain("pi process exited (code=null, signal=SIGKILL)");
   await expect.poll(running).toEqual([]);
   expect((await chat.send("Still there?")).text).toBe(GREETING);
+  chat.messages.splice(-2); // the user edits the last message
+  expect((await chat.send("Rather this")).text).toBe(GREETING);
+  expect(heard()).toMatch(/<earlier-conversation>.*pelicans.*Rather this/);
+  expect(heard()).not.toContain("Still there?");
 
   await stopLocalAgentServer();
   await expect.poll(running).toEqual([]);
