@@ -3,8 +3,7 @@ import type { LanguageModelV3StreamPart } from "@ai-sdk/provider";
 import type { Event, Part } from "@opencode-ai/sdk/v2/client";
 
 interface Reactions {
-  readonly isNewSession: boolean;
-  /** Whose answer may still be written: the user message before ours. */
+  /** The message before ours, whose answer may still be written. Absent in a new session. */
   readonly earlierQuestion: string | undefined;
   /** The agent stands still until this, or a request for permission, is answered. */
   readonly onQuestion: (id: string) => void;
@@ -36,10 +35,8 @@ export async function* answerParts(
   events: AsyncIterable<Event>,
   sessionID: string,
   usage: TokenUsage,
-  reactions: Reactions,
+  { earlierQuestion, onQuestion, onPermissionRequest, onBrokenOff, findOutage, giveUp }: Reactions,
 ): AsyncGenerator<LanguageModelV3StreamPart, boolean> {
-  const { isNewSession, earlierQuestion, onQuestion, onPermissionRequest } = reactions;
-  const { onBrokenOff, findOutage, giveUp } = reactions;
   const prompts = new Set<string>(); // also those that OpenCode gives itself
   const written = new Set<string>(); // those of a user since this turn began
   const answers = new Set<string>(); // to ours
@@ -157,7 +154,7 @@ export async function* answerParts(
       // Before that, it has only ended the turn before.
       if (failure) break;
       if (isStepFinished) return true;
-      if (answers.size === 0 && !isNewSession) return false;
+      if (answers.size === 0 && earlierQuestion !== undefined) return false;
       isAtRest = true;
       onBrokenOff();
     }

@@ -30,7 +30,7 @@ it("asks anew with the whole chat when OpenCode takes the message for an old one
     session: {
       create: async () => ({ data: { id: "new" } }),
       messages: async ({ sessionID }: { sessionID: string }) => ({
-        data: sessionID === "new" ? [] : [{ info: { role: "assistant" } }],
+        data: sessionID === "new" ? [] : [{ info: { role: "assistant", parentID: "q0" } }],
       }),
       promptAsync: async (prompt: (typeof asked)[number]) => void asked.push(prompt),
     },
