@@ -20,8 +20,9 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
   expect(log()).toContain("Skills directory not found");
 
   Object.assign(cloud, { rule: "RULE-OF-TUESDAY", newestToken: "token-2" });
-  expect(await say(bash("kelto whoami"), { context: { cliToken: "token-2" } })).toContain(
-    "signed in with token-2",
+  const whoami = bash("kelto whoami; echo $HALVEX_JWT_TOKEN");
+  expect(await say(whoami, { context: { cliToken: "token-2" } })).toContain(
+    "signed in with token-2\ntoken-2",
   );
   expect(cloud.heard.match(/RULE-OF-\w+|FIRST-WORDS|earlier-conversation/g)).toEqual([
     "RULE-OF-TUESDAY",
