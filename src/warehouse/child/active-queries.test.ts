@@ -1,4 +1,4 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { ActiveQueries } from "./active-queries.ts";
 
 it("a cancel that met a broken connection also ends the second attempt", async () => {
@@ -10,4 +10,16 @@ it("a cancel that met a broken connection also ends the second attempt", async (
   started({ label: "second", cancel });
   await queries.cancel("r");
   expect(cancel).toHaveBeenCalledOnce();
+});
+
+it("answers a cancel although the vendor does not", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const queries = new ActiveQueries("Snowflake");
+  const { started } = queries.begin("r", false);
+  started({ label: "silent", cancel: () => new Promise(() => {}) });
+  const answered = queries.cancel("r").then(() => Date.now());
+  const startedAt = Date.now();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect((await answered) - startedAt).toBeLessThan(5_000);
 });

@@ -3,6 +3,10 @@
  * cancelled only once the vendor has named it; a cancel that comes earlier, as during a sign-in, waits here.
  */
 import { errorMessage } from "../../base/error-cause.ts";
+import { within } from "../../base/time-limit.ts";
+
+/** Main takes a process that is silent for longer for a hung one, and ends it with all of its queries. */
+const ANSWER_LIMIT_MS = 4_000;
 
 export type Warehouse = "Snowflake" | "BigQuery" | "Databricks";
 
@@ -57,7 +61,7 @@ export class ActiveQueries {
     return { started, end, cancelled: query.start.signal };
   }
 
-  /** For a running statement it ends when the vendor has answered, whatever the answer. */
+  /** For a running statement it ends when the vendor has answered, whatever the answer, or is too slow. */
   async cancel(requestId: string): Promise<void> {
     const prefix = `[warehouse-child] Cancel${this.warehouse}Query`;
     const query = this.#queries.get(requestId);
@@ -73,7 +77,7 @@ export class ActiveQueries {
       return query.start.abort(new Error("The query was cancelled before it started"));
     }
     console.log(`${prefix} ${requestId} ${statement.label}`);
-    await statement.cancel().catch((error: unknown) => {
+    await within(ANSWER_LIMIT_MS, statement.cancel()).catch((error: unknown) => {
       const { late } = CANCEL_NAMES[this.warehouse];
       console.warn(`[warehouse-child] ${late} failed for ${requestId}: ${errorMessage(error)}`);
     });

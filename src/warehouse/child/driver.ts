@@ -1,5 +1,6 @@
 /** What the drivers of the three warehouses have in common. They are plain functions that reject with their own errors. */
 import { errorMessage, plainText } from "../../base/error-cause.ts";
+import { repeatStep } from "../../base/repeat-step.ts";
 import type { SchemaScanResult } from "../../contract/desktop-contract/warehouse.ts";
 import { PgTypeOids } from "../../shared/pg-type-oids.ts";
 import type { ResultField } from "../ipc-protocol.ts";
@@ -96,6 +97,22 @@ export async function scanInBatches(
     onProgress(scanned.length);
   }
   return scanned.flat();
+}
+
+/** So long one question for a state is repeated while it fails, and so long each try may take. */
+const STATE_REPEATS = { limitMs: 300_000, tryMs: 30_000 };
+const FIRST_PAUSE_MS = 100;
+const LONGEST_PAUSE_MS = 2_000;
+
+/** Asks until a statement has succeeded or failed, however long that takes, and through outages and sleeps. */
+export async function waitForEnd(
+  isRunning: () => Promise<boolean>,
+  isPassing: (error: unknown) => boolean,
+): Promise<void> {
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS)) {
+    if (!(await repeatStep(isRunning, { ...STATE_REPEATS, isPassing }))) return;
+    await pause(pauseMs);
+  }
 }
 
 /** Between two questions for a state. */

@@ -1,0 +1,112 @@
+/** One statement on Databricks, in a session of its own. */
+import type { DBSQLClient } from "@databricks/sql";
+import { unlessAborted } from "../../../base/unless-aborted.ts";
+import { isObjectRecord } from "../../../base/untyped-values.ts";
+import type { DatabricksConnectionParams } from "../../ipc-protocol.ts";
+import { type OnQueryStart, reportQueryStart, waitForEnd } from "../driver.ts";
+import {
+  addressError,
+  closeQuietly,
+  getDatabricksClient,
+  releaseDatabricksClient,
+} from "./clients.ts";
+import { nestedColumns } from "./nested-values.ts";
+import type { DatabricksResult } from "./result-columns.ts";
+
+/** The size of a batch, not a limit. */
+const BATCH_ROWS = 50_000;
+/** As long as a warehouse may take to start. */
+const SESSION_LIMIT_MS = 300_000;
+/** Of the Thrift protocol's `TTypeId`. */
+const DECIMAL_TYPE_ID = 15;
+/** Of its `TOperationState`: initialized, running and pending. */
+const RUNNING_STATES = new Set<number | undefined>([0, 1, 7]);
+/** Each the code of the library's `OperationStateError`. */
+const STATEMENT_FAILURES = new Set<unknown>(["ERROR", "CANCELED", "CLOSED", "TIMEOUT", "UNKNOWN"]);
+
+export interface DatabricksCancelHandle {
+  readonly cancel: () => Promise<unknown>;
+}
+
+export interface StatementWatch {
+  readonly onQueryStart?: OnQueryStart<DatabricksCancelHandle> | undefined;
+  /** Ends the wait for a session. Later the handle cancels. */
+  readonly cancelled?: AbortSignal | undefined;
+}
+
+export async function runInSession(
+  params: DatabricksConnectionParams,
+  sql: string,
+  { onQueryStart, cancelled }: StatementWatch,
+): Promise<DatabricksResult> {
+  const client = await getDatabricksClient(params);
+  const opened: { close(): Promise<unknown> }[] = [];
+  try {
+    const session = await openSession(client, params, cancelled);
+    opened.unshift(session);
+    const operation = await session.executeStatement(sql, {
+      runAsync: true,
+      maxRows: BATCH_ROWS,
+      useLZ4Compression: false,
+    });
+    opened.unshift(operation);
+    const cancel = () => operation.cancel();
+    await reportQueryStart("[databricks-oauth]", onQueryStart, { cancel });
+    // The library would wait too, but for 15 minutes on a connection that went silent, as during a sleep.
+    await waitForEnd(
+      async () => RUNNING_STATES.has((await operation.status()).operationState),
+      isPassingFailure,
+    );
+    // Before the rows: an operation that has been read to its end may be closed already.
+    const described = await operation.getSchema();
+    const { arrowSchema } = described === null ? {} : await operation.getResultMetadata();
+    const nested = arrowSchema && nestedColumns(arrowSchema);
+    const columns = (described?.columns ?? []).map(({ columnName, typeDesc }) => ({
+      name: columnName,
+      isDecimal: Number(typeDesc.types[0]?.primitiveEntry?.type) === DECIMAL_TYPE_ID,
+      toJsonValue: nested?.get(columnName),
+    }));
+    return { columns, rows: (await operation.fetchAll()) as DatabricksResult["rows"] };
+  } finally {
+    // Nobody waits for it: where the connection broke, the library tries for minutes.
+    void closeInTurn(opened).then(() => releaseDatabricksClient(client));
+  }
+}
+
+/** The library has no limit of its own for it, and no cancel. */
+async function openSession(
+  client: DBSQLClient,
+  params: DatabricksConnectionParams,
+  cancelled: AbortSignal | undefined,
+) {
+  const { catalog, schema } = params;
+  const late = new AbortController();
+  const timer = setTimeout(() => {
+    late.abort(addressError(params, "opened no session within 5 minutes"));
+  }, SESSION_LIMIT_MS);
+  const opening = client.openSession({
+    ...(catalog && { initialCatalog: catalog }),
+    ...(schema && { initialSchema: schema }),
+  });
+  const signals = cancelled === undefined ? [late.signal] : [late.signal, cancelled];
+  try {
+    return await unlessAborted(AbortSignal.any(signals), () => opening);
+  } catch (error) {
+    opening.then(closeQuietly, () => {}); // it may still open
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function closeInTurn(opened: readonly { close(): Promise<unknown> }[]): Promise<void> {
+  for (const each of opened) await closeQuietly(each);
+}
+
+/** What the warehouse says of a statement quotes its SQL, so any word can stand there. */
+export const isFailureOfStatement = (error: unknown): boolean =>
+  isObjectRecord(error) && STATEMENT_FAILURES.has(error["errorCode"]);
+
+/** What the service refuses comes with a status, or is no `Error`. The rest is the way to it. */
+const isPassingFailure = (error: unknown): boolean =>
+  error instanceof Error && !("statusCode" in error) && !isFailureOfStatement(error);
