@@ -60,6 +60,33 @@ export async function startDcpSandboxChild(): Promise<void> {
 export async function executeDcpPluginInSandbox(
   input: DcpSandboxExecutionInput,
 ): Promise<ExecuteDcpPluginResult> {
+  const rows: unknown[] = [];
+  const answer = await execute(input, (rowsJson, redact) => {
+    for (const row of redact(JSON.parse(rowsJson)) as unknown[]) rows.push(row);
+  });
+  return { ...answer, result: { ...(answer.result as object), rows } };
+}
+
+/**
+ * The same for a caller who only hands the rows on. They stay the JSON lists as which they come, since
+ * reading and writing millions of them would hold up the application. The answer's own list is empty.
+ */
+export async function executeDcpPluginForJsonRows(input: DcpSandboxExecutionInput) {
+  const rowLists: string[] = [];
+  const mayHoldSecret = input.secretNames.length > 0;
+  const answer = await execute(input, (rowsJson, redact) => {
+    rowLists.push(mayHoldSecret ? JSON.stringify(redact(JSON.parse(rowsJson))) : rowsJson);
+  });
+  return { answer, rowLists };
+}
+
+/** Takes a piece of the rows. In JSON text a secret may be escaped, so it is redacted after it has been parsed. */
+type TakeRows = (rowsJson: string, redact: (value: unknown) => unknown) => void;
+
+async function execute(
+  input: DcpSandboxExecutionInput,
+  takeRows: TakeRows,
+): Promise<ExecuteDcpPluginResult> {
   const { hostPermissions, ...request } = input;
   const { requestId, pluginId, pluginVersion } = request;
   const { egress, call } = currentHost();
@@ -74,7 +101,7 @@ export async function executeDcpPluginInSandbox(
   const redact = (value: unknown) => egress.redactExecutionValue(requestId, value);
   try {
     const payload = { ...request, permissionDecisions: snapshot };
-    const answer = await call((client) => receiveAnswer(client, payload, redact));
+    const answer = await call((client) => receiveAnswer(client, payload, redact, takeRows));
     storeReturnedPermissionDecisions(answer.permissionDecisions, snapshot);
     return answer;
   } catch (error) {
@@ -167,24 +194,22 @@ function createHost(application: DcpHostApplication): Host {
   };
 }
 
-/** Each piece is redacted after it has been parsed: in JSON text a secret may be escaped. */
 const receiveAnswer = Effect.fn("desktop.dcpSandbox.execute")(function* (
   client: Client,
   payload: ExecuteDcpPluginPayload,
   redact: (value: unknown) => unknown,
+  takeRows: TakeRows,
 ) {
-  const rows: unknown[] = [];
   let last: unknown;
   const mailbox = yield* client.ExecuteDcpPlugin(payload, { asMailbox: true });
   for (let isDone = false, pieces; !isDone;) {
     [pieces, isDone] = yield* mailbox.takeAll;
     for (const piece of pieces) {
       if ("answer" in piece) last = redact(piece.answer);
-      else for (const row of redact(JSON.parse(piece.rowsJson)) as unknown[]) rows.push(row);
+      else takeRows(piece.rowsJson, redact);
     }
   }
-  const answer = yield* Schema.decodeUnknown(ExecuteDcpPluginResult)(last);
-  return { ...answer, result: { ...(answer.result as object), rows } };
+  return yield* Schema.decodeUnknown(ExecuteDcpPluginResult)(last);
 }, Effect.scoped);
 
 function recordFailureDiagnostics(failure: unknown, snapshot: readonly PermissionDecision[]): void {

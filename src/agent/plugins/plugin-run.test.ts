@@ -5,11 +5,11 @@ import { expect, it, vi } from "vitest";
 import { sampleManifest, writeFiles } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { agentHost } from "../host.ts";
 import { captureLog, setUpTestHost } from "../runtimes/testing/test-host.ts";
-import type { PluginExecution, PluginHost } from "../plugin-host.ts";
+import type { PluginAnswer, PluginExecution, PluginHost } from "../plugin-host.ts";
 import { executeDcpPlugin } from "./plugin-run.ts";
 
 const STORED = {
-  storedPath: "/private/place/a.csv",
+  storedPath: '/private/my "place"/a.csv',
   displayName: "a.csv",
   hasHeaders: true,
 } as const;
@@ -30,7 +30,12 @@ const manifest = (trust: object = {}) => ({
   trust: { ...sampleManifest.trust, permissions: { secrets: ["stored"] }, ...trust },
 });
 
-async function setUp(execute = async (execution: PluginExecution): Promise<unknown> => execution) {
+async function setUp(
+  execute = async (execution: PluginExecution): Promise<PluginAnswer> => ({
+    answer: { ...execution },
+    rowLists: [],
+  }),
+) {
   const read: PluginHost["safeReadDcpPluginFile"] = (file) =>
     readFile(join(file.pluginPath, file.relativePath), "utf8");
   const host: PluginHost = {
@@ -69,8 +74,8 @@ async function setUp(execute = async (execution: PluginExecution): Promise<unkno
   await Effect.runPromise(writeFiles(join(root, "registry"), files));
 }
 
-const run = (given: object) =>
-  executeDcpPlugin({
+const run = async (given: object) => {
+  const pieces = await executeDcpPlugin({
     pluginId: "granted",
     pluginVersion: "1.2.0",
     sourceKey: "rows",
@@ -78,6 +83,8 @@ const run = (given: object) =>
     orgId: "org",
     ...given,
   });
+  return JSON.parse([...pieces].join(""));
+};
 
 it("runs a plugin with what its installation granted, or else with what its manifest asks for", async () => {
   await setUp();
@@ -116,16 +123,22 @@ it("says so in a build without a plugin host", async () => {
 it("shows where a local CSV file lies neither in a result, nor in a failure, nor in the log", async () => {
   await setUp(async ({ spec: { input } }) => {
     if (input["hasHeaders"] === false) throw new Error(`Cannot read ${STORED.storedPath}`);
+    const row = (value: unknown) => JSON.stringify([{ [`of ${STORED.storedPath}`]: value }]);
     return {
-      normalizedInput: input,
-      result: { rows: [[`in ${String(input["storedPath"])}`, 1, null]] },
+      answer: { normalizedInput: input, result: { rows: [], metadata: input } },
+      rowLists: [row(input), "[]", ` ${row(1)}\n`],
     };
   });
   const log = captureLog();
   const input = { localSourceRef: "$&ref", storedPath: "/etc/passwd", columnNames: [" ", ""] };
+  const shown = { localSourceRef: "$&ref", displayName: "a.csv", hasHeaders: true };
+  const masked = { ...shown, storedPath: "desktop-local-source:$&ref" };
   expect(await run({ ...LOCAL_CSV, input })).toEqual({
-    normalizedInput: { localSourceRef: "$&ref", displayName: "a.csv", hasHeaders: true },
-    result: { rows: [["in desktop-local-source:$&ref", 1, null]] },
+    normalizedInput: shown,
+    result: {
+      metadata: masked,
+      rows: [{ "of desktop-local-source:$&ref": masked }, { "of desktop-local-source:$&ref": 1 }],
+    },
   });
   await expect(run({ ...LOCAL_CSV, input: { ...input, hasHeaders: false } })).rejects.toThrow(
     /^Local CSV execution failed on this desktop/,

@@ -7,7 +7,7 @@ import {
   safeReadDcpPluginFile,
   safeReadDcpPluginFileIfPresent,
 } from "../../dcp-host/plugins/safe-read.ts";
-import { executeDcpPluginInSandbox } from "../../dcp-host/sandbox-host.ts";
+import { executeDcpPluginForJsonRows } from "../../dcp-host/sandbox-host.ts";
 import {
   readDcpLocalSqlTransportPolicies,
   readDcpLocalSqlTransportSecretValues,
@@ -16,8 +16,8 @@ import {
 export const agentPluginHost: PluginHost = {
   // The sandbox host logs only what a failed run has recorded.
   executeDcpPluginInSandbox: async (input) => {
-    const result = await executeDcpPluginInSandbox(input);
-    recordDcpAuditDiagnostics(result);
+    const result = await executeDcpPluginForJsonRows(input);
+    recordDcpAuditDiagnostics(result.answer);
     return result;
   },
   getDcpLocalSecretNamesForPlugin,
