@@ -44,7 +44,7 @@ export function resolveProviderMode(): ResolvedProviderMode {
   const chosen = chosenMode(providerMode);
   if (chosen) return chosen;
   if (hasResolvedFirstRun) return { mode: "gateway", source: "first-run-resolved" };
-  const mode = hasOpencodeProviderCredentials(opencodeAuthJsonPath()) ? "byok" : "gateway";
+  const mode = connectedAccounts().length > 0 ? "byok" : "gateway";
   writeStore(mode, { flush: false }); // if it is lost, it is chosen again
   return { mode, source: "first-run-resolved" };
 }
@@ -89,16 +89,17 @@ function writeStore(providerMode: ProviderMode, options?: { flush: boolean }): v
   );
 }
 
-function hasOpencodeProviderCredentials(path: string): boolean {
+/** The user's own, as OpenCode keeps them. */
+export function connectedAccounts(): string[] {
   try {
-    const accounts: unknown = JSON.parse(readFileIfPresent(path)?.toString().trim() || "null");
-    return (
-      isObjectRecord(accounts) && [accounts["openai"], accounts["anthropic"]].some(isObjectRecord)
-    );
+    const stored = readFileIfPresent(opencodeAuthJsonPath())?.toString().trim();
+    const accounts: unknown = JSON.parse(stored || "null");
+    if (!isObjectRecord(accounts)) return [];
+    return ["openai", "anthropic"].filter((id) => isObjectRecord(accounts[id]));
   } catch (error) {
     // The parser's message quotes the file, and so a key.
     const reason = error instanceof SyntaxError ? "it is not valid JSON" : errorMessage(error);
     console.warn("[provider-mode-store] Failed to inspect opencode auth.json:", reason);
-    return false;
+    return [];
   }
 }
