@@ -18,8 +18,8 @@ import {
   type AuthBridgeResponse,
   type AuthBridgeResults,
   type DatabricksStoredToken,
+  type GoogleTokenRequest,
   type OpenAuthBrowserRequest,
-  type SignInPurpose,
 } from "../ipc-protocol.ts";
 
 /** Bears the name of main's own error, when main sent one. */
@@ -41,7 +41,7 @@ export class AuthBridgeClient extends Context.Tag("kelto/AuthBridgeClient")<
   {
     readonly call: Call;
     readonly ensureBigQueryAccessToken: (
-      purpose?: SignInPurpose,
+      request?: GoogleTokenRequest,
     ) => Promise<AuthBridgeResults["ensureBigQueryAccessToken"]>;
   }
 >() {}
@@ -100,7 +100,7 @@ function openBridge(parent: ParentChannel) {
     sendBridgeRequest(state, "bridge", (id) => ({ id, op, args })) as Promise<never>;
   const client = AuthBridgeClient.of({
     call,
-    ensureBigQueryAccessToken: (purpose = {}) => call("ensureBigQueryAccessToken", purpose),
+    ensureBigQueryAccessToken: (request = {}) => call("ensureBigQueryAccessToken", request),
   });
   current = client;
   const close = () => {

@@ -115,5 +115,11 @@ export async function waitForEnd(
   }
 }
 
+/** How long a round of pause and question took. One that seems too long was interrupted by a sleep of the computer. */
+export function awakeMsSince(startedAt: number, longestMs: number): number {
+  const roundMs = Date.now() - startedAt;
+  return 0 <= roundMs && roundMs < longestMs ? roundMs : longestMs;
+}
+
 /** Between two questions for a state. */
 export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

@@ -4,6 +4,7 @@ import { QueryFailed } from "../../contract/desktop-contract/errors.ts";
 import { PgTypeOids } from "../../shared/pg-type-oids.ts";
 import {
   type ExecuteWarehouseQueryRequest,
+  type GoogleTokenRequest,
   type SignInPurpose,
   WarehouseRpcGroup,
 } from "../ipc-protocol.ts";
@@ -47,13 +48,9 @@ export const layerWarehouseChildHandlers = WarehouseRpcGroup.toLayer(
     );
     const databricks = operationsOf(new ActiveQueries("Databricks"), classifyDatabricksError);
     const googleAccess = async (purpose: SignInPurpose = {}): Promise<GoogleAccess> => {
-      const ask = async (request: SignInPurpose) =>
+      const ask = async (request: GoogleTokenRequest) =>
         (await bridge.ensureBigQueryAccessToken(request)).accessToken;
-      const renew = (refused: string) => {
-        const request = { ...purpose, refused };
-        return ask(request);
-      };
-      return { token: await ask(purpose), renew };
+      return { token: await ask(purpose), renew: (refused) => ask({ ...purpose, refused }) };
     };
 
     return WarehouseRpcGroup.of({

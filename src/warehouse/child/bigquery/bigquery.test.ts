@@ -118,6 +118,7 @@ describe("BigQuery, in the warehouse process", () => {
     expect(await failureOf(host.executeBigQuerySchemaScanViaChild(place))).toMatchObject({
       _tag: "QueryAuthError",
     });
+    expect(signIn).toHaveBeenLastCalledWith({ refused: "old" });
   });
 });
 

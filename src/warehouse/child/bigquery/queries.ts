@@ -4,6 +4,7 @@ import { errorMessage } from "../../../base/error-cause.ts";
 import { repeatStep } from "../../../base/repeat-step.ts";
 import type { BigQueryQueryParams } from "../../ipc-protocol.ts";
 import {
+  awakeMsSince,
   type OnQueryStart,
   pause,
   type QueryExecutionResult,
@@ -133,9 +134,7 @@ async function waitForJob(job: Job): Promise<ResultPage> {
       if (!isPassingFailure(error)) throw error;
       failure = error;
     }
-    // A round that seems to have taken longer was interrupted by a sleep of the computer.
-    const roundMs = Date.now() - startedAt;
-    awakeMs += 0 <= roundMs && roundMs < MAX_ROUND_MS ? roundMs : MAX_ROUND_MS;
+    awakeMs += awakeMsSince(startedAt, MAX_ROUND_MS);
   }
   throw (
     failure ??

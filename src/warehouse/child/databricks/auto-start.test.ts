@@ -10,6 +10,7 @@ const place = { host: "dbc-1.cloud.databricks.com", httpPath: "/sql/2.0/warehous
 it.each([
   { states: ["STOPPING", "STOPPED", "STARTING", "RUNNING"], starts: 1, outcome: "usable" },
   { states: ["STARTING", "RUNNING"], starts: 0, outcome: "usable" },
+  { states: ["STARTING", "a closed lid", "RUNNING"], starts: 0, outcome: "usable" },
   {
     states: ["STARTING", "STOPPED"],
     starts: 0,
@@ -33,7 +34,10 @@ it.each([
   let [started, asked] = [0, 0];
   vi.stubGlobal("fetch", async (url: string) => {
     if (url.endsWith("/w/start")) return Response.json({ started: ++started });
-    return Response.json({ state: states[asked++] ?? states.at(-1) });
+    const state = states[asked++] ?? states.at(-1);
+    if (state !== "a closed lid") return Response.json({ state });
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    throw new TypeError("fetch failed");
   });
   const ended = ensureDatabricksWarehouseRunning({ ...place, ...other }).then(
     () => "usable",
