@@ -28,7 +28,9 @@ it.each([
   const kept = message!.parts.flatMap((part) => (part.type === "file" ? [part.mediaType] : []));
   expect(kept).toEqual(row.shown);
   const told = message!.parts.flatMap((part) => (part.type === "text" ? [part.text] : []));
-  const places = told.map((text) => text.split(/"\.\.\/a b" \(.+\)\. It lies at /)[1] ?? "");
+  const places = told.map(
+    (text) => text.split(/"\.\.\/a b" \(.+\)\. It lies at /)[1]?.trim() ?? "",
+  );
   expect(new Set(places)).toEqual(new Set(readdirSync(workDir).map((name) => join(workDir, name))));
   for (const place of places) expect(readFileSync(place, "utf8")).toBe("hi");
 });

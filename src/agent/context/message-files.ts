@@ -43,5 +43,5 @@ async function placed({ filename, mediaType, url }: FileUIPart, workDir: string)
       return `${attached}, but it could not be fetched. Say so, and do not guess what it holds.`;
     },
   );
-  return { type: "text" as const, text };
+  return { type: "text" as const, text: `\n\n${text}\n\n` }; // Pi gets all texts of a message as one
 }
