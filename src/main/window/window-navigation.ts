@@ -18,6 +18,7 @@ import {
   mayOpenExternally,
   type NavigationDecision,
 } from "./navigation-policy.ts";
+import { tellUnopenedAddress } from "./unopened-address.ts";
 import { updateWindowState } from "./window-state.ts";
 
 const ORG_SWITCH_MS = 30_000;
@@ -194,6 +195,7 @@ export async function openExternalIfAllowed(
     return true;
   } catch (error) {
     console.error("[nav] failed to open in the system browser:", loadFailure(error));
+    void tellUnopenedAddress(shell, url);
     return false;
   }
 }

@@ -228,7 +228,9 @@ function startRun(settings: {
     let proven: string | undefined;
     for (;;) {
       const [executable] = executables;
-      if (!executable) throw new Error("No browser of the Chromium family was found");
+      if (!executable) {
+        throw new Error("No browser was found. Install Chromium or Google Chrome.");
+      }
       if (isEnding) throw new Error("The browser was closed before it started");
       prepareProfile(options.profile);
       browser = startProcess(executable, args, env);

@@ -9,6 +9,7 @@ import { createDialogs } from "./dialogs.ts";
 import { startHelper } from "../system/helper-process.ts";
 import { createMenus } from "./menus.ts";
 import { createNotifications } from "./notifications.ts";
+import { showFailure } from "../system/failure-notice.ts";
 import { openExternally } from "../system/open-externally.ts";
 import { createPageChannels } from "../page-channels.ts";
 import { createSecretStorage } from "../system/secret-storage.ts";
@@ -91,6 +92,7 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
     createPortPair,
     startHelper,
     openExternally,
+    showFailure,
     showNotification: (notice) => ui().showNotification(notice),
     setBadgeCount: () => false,
     registerShortcut: (keys, run) =>

@@ -146,6 +146,7 @@ export function createScriptedDesktop(options: ScriptedDesktopOptions = {}): Scr
       await desktop.openAddress(address);
       recorded.openedUrls.push(address);
     },
+    showFailure() {},
     showNotification: (notice) => void recorded.notifications.push(notice),
     setBadgeCount(count) {
       recorded.badgeCounts.push(count);

@@ -119,16 +119,20 @@ export async function click(
   }
 }
 
-/** As the user does: a capital letter with the command key, or Escape. */
-export async function press(window: ChromiumWindow, key: string): Promise<void> {
+const KEY_NUMBERS: Readonly<Record<string, number>> = { Escape: 27, Delete: 46, Backspace: 8 };
+
+/** As the user does: Escape, or another key with the command key; both also as "Shift+…". */
+export async function press(window: ChromiumWindow, keys: string): Promise<void> {
   const devTools = await window.page.devTools;
+  const name = keys.replace("Shift+", "");
   const command = process.platform === "darwin" ? 4 : 2;
-  const keys =
-    key === "Escape"
-      ? { key, windowsVirtualKeyCode: 27 }
-      : { key: key.toLowerCase(), windowsVirtualKeyCode: key.charCodeAt(0), modifiers: command };
+  const event = {
+    key: name.length === 1 ? name.toLowerCase() : name,
+    windowsVirtualKeyCode: KEY_NUMBERS[name] ?? name.charCodeAt(0),
+    modifiers: (name === "Escape" ? 0 : command) + (name === keys ? 0 : 8),
+  };
   for (const type of ["rawKeyDown", "keyUp"] as const) {
-    await devTools.send("Input.dispatchKeyEvent", { type, ...keys });
+    await devTools.send("Input.dispatchKeyEvent", { type, ...event });
   }
 }
 

@@ -68,10 +68,15 @@ export function guardFrame(
 
   const onKey = (event: KeyboardEvent) => {
     const { altKey, shiftKey, keyCode } = event;
-    const isCommand = navigator.platform.startsWith("Mac") ? event.metaKey : event.ctrlKey;
+    const isMac = navigator.platform.startsWith("Mac");
+    const isCommand = isMac ? event.metaKey : event.ctrlKey;
     // The number of a letter's key is the same in all alphabets.
     const key = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : event.key;
-    const isBrowserKey = isCommand ? /^[NTPUSJHFGO]$/.test(key) : /^F(1|3|7|12)$/.test(key);
+    // With Shift, these two show what the browser keeps of its pages, and its processes.
+    const shiftedKey = isCommand ? (isMac ? "Backspace" : "Delete") : "Escape";
+    const isBrowserKey =
+      (isCommand ? /^[NTPUSJHFGO]$/ : /^F(1|3|7|12)$/).test(key) ||
+      (shiftKey && key === shiftedKey);
     if (isBrowserKey && !altKey) event.preventDefault();
     if (!isCommand || /^(Control|Meta|Alt|Shift)$/.test(key)) return;
     const modifiers = [
