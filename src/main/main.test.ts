@@ -281,8 +281,11 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect.poll(stores).toHaveLength(1);
   });
 
-  it("ends with the reason in its log when it cannot start", async () => {
+  it("ends with the reason on the screen and in its log when it cannot start", async () => {
+    const notice = `#!/bin/sh\necho "$@" >> '${home}/opened'\n`;
+    writeFileSync(join(home, "bin/zenity"), notice, { mode: 0o755 });
     expect(await launch([], { KELTO_BROWSER: "/nowhere" }).exited).toBe(1);
+    await expect.poll(() => opened().join()).toMatch(/could not start.*Install Chromium/);
     expect(mainLog()).toContain("[desktop-bootstrap] Main process failed during startup");
   });
 });

@@ -154,6 +154,18 @@ describe("a page in the main window", () => {
     }
   });
 
+  it("tells once, with the address, that no browser opens", async () => {
+    const { page } = await openWindow();
+    desktop.openAddress = () => Promise.reject(new Error("There is none"));
+    for (let clicks = 0; clicks < 3; clicks += 1) {
+      page.openWindow(LOGIN);
+      await settle();
+    }
+    expect(desktop.dialogs.shown.map((dialog) => "detail" in dialog && dialog.detail)).toEqual([
+      expect.stringContaining(LOGIN),
+    ]);
+  });
+
   it("says that the network intercepts the connection, and comes back ever later until it is free", async () => {
     const { page } = await openWindow();
     const isIntercepted = { code: -202, description: "net::ERR_CERT", isIntercepted: true };

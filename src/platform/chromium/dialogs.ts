@@ -65,7 +65,7 @@ function questionPage({ message, detail, buttons, default: first, cancel }: Ques
 :root { color-scheme: light dark; font: 14px/20px system-ui, sans-serif; }
 body { margin: 24px; display: flex; flex-direction: column; min-height: calc(100vh - 48px); }
 h1 { margin: 0 0 8px; font-size: 15px; }
-p { margin: 0 0 24px; white-space: pre-wrap; }
+p { margin: 0 0 24px; white-space: pre-wrap; overflow-wrap: anywhere; }
 div { margin-top: auto; display: flex; justify-content: flex-end; gap: 8px; }
 button { font: inherit; padding: 6px 16px; }
 </style><h1>${escape(message)}</h1><p>${escape(detail)}</p><div>${buttonTags.join("")}</div>

@@ -2,8 +2,6 @@
 import { spawn } from "node:child_process";
 import { findOnPath } from "../../base/find-on-path.ts";
 
-const NOTIFICATIONS = "org.freedesktop.Notifications";
-
 const COMMANDS: readonly { name: string; args: (title: string, text: string) => string[] }[] = [
   {
     name: "zenity",
@@ -18,15 +16,6 @@ const COMMANDS: readonly { name: string; args: (title: string, text: string) => 
     },
   },
   { name: "notify-send", args: (title, text) => ["--urgency=critical", title, text] },
-  {
-    name: "gdbus",
-    args: (title, text) => [
-      ...["call", "--session", `--dest=${NOTIFICATIONS}`],
-      `--object-path=/${NOTIFICATIONS.replaceAll(".", "/")}`,
-      `--method=${NOTIFICATIONS}.Notify`,
-      ...["--", title, "0", "", title, text, "[]", "{}", "0"],
-    ],
-  },
 ];
 
 /** Never fails. The notice outlives this process, which is just ending. */

@@ -109,13 +109,27 @@ function handOver(folder: string, args: readonly string[]): boolean {
   if (held !== undefined) return false;
 
   const file = join(launchesFolder(folder), `${process.pid}.json`);
-  writeFileSync(`${file}.part`, JSON.stringify({ launchedAt: Date.now(), args }), { mode: 0o600 });
-  renameSync(`${file}.part`, file); // the holder never sees half a file
+  writeLaunch(file, args);
   const isTaken = () => !existsSync(file);
   const isSettled = waitUntil(HANDOVER_MS, () => isTaken() || isHolderEnding() || takeLock(folder));
   if (!isSettled || isTaken()) return true; // a busy holder finds the file later
   rmSync(file, { force: true });
   return handOver(folder, args);
+}
+
+/** Fails with words for the person, whose link would be lost without any. */
+function writeLaunch(file: string, args: readonly string[]): void {
+  const part = `${file}.part`; // the holder never sees half a file
+  try {
+    writeFileSync(part, JSON.stringify({ launchedAt: Date.now(), args }), { mode: 0o600 });
+    renameSync(part, file);
+  } catch (cause) {
+    rmSync(part, { force: true });
+    const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
+    const advice = isFull ? "The disk is full: free some space" : "Close its window";
+    const message = `It is open already, but hears of nothing new. ${advice}, and try again.`;
+    throw new Error(message, { cause });
+  }
 }
 
 /** Blocks the process, which has nothing else to do yet. Answers false when the time is over. */
