@@ -9,7 +9,6 @@ import { scriptedModelRoute } from "../product/scripted-model.ts";
 import {
   buildForTests,
   killProcessesThatUse,
-  PATIENT_LIMITS,
   processesThatUse,
   startDesktop,
 } from "../testing/running-desktop.ts";
@@ -39,7 +38,7 @@ function launch(home: string, more: Record<string, string> = {}) {
   const desktop = startDesktop({
     script,
     home,
-    env: { ...env, KELTO_BROWSER: browser, TMPDIR: home, NODE_OPTIONS: PATIENT_LIMITS, ...more },
+    env: { ...env, KELTO_BROWSER: browser, TMPDIR: home, ...more },
   });
   onTestFinished(() => killProcessesThatUse(home)); // after a restart it is another process
   // Shown only when the test fails. The file also tells what happened after a restart.

@@ -16,12 +16,7 @@ import { PERSON, type Session, type Sessions } from "../product/sessions.ts";
 import { signInRoute } from "../product/sign-in.ts";
 import { issueUploadAddress, uploadsRoute } from "../product/uploads.ts";
 import { type Keyring, openKeyring } from "../testing/keyring.ts";
-import {
-  buildForTests,
-  PATIENT_LIMITS,
-  type RunningDesktop,
-  startDesktop,
-} from "../testing/running-desktop.ts";
+import { buildForTests, type RunningDesktop, startDesktop } from "../testing/running-desktop.ts";
 import { holdSignInPorts } from "../testing/sign-in-ports.ts";
 import { startTestProduct } from "../testing/test-product.ts";
 import { bigQueryStandIn } from "../vendors/bigquery.ts";
@@ -84,7 +79,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
         ...keyring.env,
         ...googleEnvironment(origin),
         PATH: `${home}/bin:${process.env["PATH"]}`,
-        NODE_OPTIONS: `${PATIENT_LIMITS} --import=${join(home, "note-modules.mjs")}`,
+        NODE_OPTIONS: `--import=${join(home, "note-modules.mjs")}`,
       },
     });
   });

@@ -35,7 +35,6 @@ import { createPickingUser, type PickingUser } from "../testing/picking-user.ts"
 import { pluginPanel } from "../testing/plugin-panel.ts";
 import {
   killProcessesThatUse,
-  PATIENT_LIMITS,
   processesThatUse,
   type RunningDesktop,
   startProgram,
@@ -116,7 +115,6 @@ describe.runIf(process.platform === "linux")("a release", () => {
       ANTHROPIC_BASE_URL: APP_ORIGIN,
       IS_SANDBOX: "1", // Claude refuses to run as root without it
     };
-    env["NODE_OPTIONS"] += ` ${PATIENT_LIMITS}`;
     desktop = startProgram([application("AppRun")], at("home"), env);
     cleanUp.defer(() => killProcessesThatUse(root));
   }, 600_000); // packaging takes minutes on an overloaded machine

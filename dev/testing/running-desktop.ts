@@ -17,9 +17,6 @@ import { afterAll } from "vitest";
 import type { BuildSettings } from "../../src/contract/build-settings.ts";
 import { copyBundle } from "./shared-bundle.ts";
 
-/** An option of Node.js, for a process that starts OpenCode. */
-export const PATIENT_LIMITS = `--import=${new URL("./patient-limits.ts", import.meta.url).href}`;
-
 export interface RunningDesktop extends AsyncDisposable {
   readonly process: ChildProcess;
   readonly home: string;

@@ -12,9 +12,7 @@ import {
   setUpTestHost,
   testContext,
 } from "../../src/agent/runtimes/testing/test-host.ts";
-import * as server from "../../src/agent/opencode/server.ts";
 import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
-import { reservePort } from "../../src/base/testing/reserve-port.ts";
 import { agentRpcAnswers } from "../product/agent-rpc-answers.ts";
 import { scriptedModelRoute } from "../product/scripted-model.ts";
 import { processesThatUse } from "./running-desktop.ts";
@@ -86,7 +84,6 @@ export async function startWorld() {
     .stubEnv("HALVEX_DESKTOP_USE_GATEWAY", "true")
     .stubEnv("ANTHROPIC_BASE_URL", `${url}/v1`);
 
-  startServersPatiently();
   const runtimes = startRuntimes();
   onTestFinished(runtimes.stop);
   const context = testContext({ agentId: randomUUID(), serverUrl: url });
@@ -95,12 +92,4 @@ export async function startWorld() {
   const isRunning = (command: string) =>
     commands().some(({ words }) => words.join(" ") === command);
   return { ...host, cloud, runtimes, context, workDirs, commands, isRunning, log: captureLog() };
-}
-
-/** A start takes seconds of processor time, and the self-test's fixed port may be another test run's. */
-function startServersPatiently(): void {
-  const start = server.startOpencodeServer;
-  vi.spyOn(server, "startOpencodeServer").mockImplementation(async (options) =>
-    start({ ...options, port: await reservePort(), startTimeoutMs: 240_000 }),
-  );
 }

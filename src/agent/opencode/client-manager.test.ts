@@ -8,13 +8,12 @@ const LISTENS =
   'printf "opencode server lis"; sleep 0.05; echo "tening on http://127.0.0.1:9"; exec sleep 600';
 
 /** Over a script in OpenCode's place, which notes each start. */
-function manage(script: string, serverTimeout = 3_600_000) {
+function manage(script: string) {
   const { temporary: cwd } = setUpTestHost();
   writeFiles(cwd, { opencode: `#!/bin/sh\necho $$ >> starts\n${script}`, starts: "" });
   const manager = createClientManager({
     executable: join(cwd, "opencode"),
     port: 9,
-    serverTimeout,
     cwd,
     serverConfig: {},
     serverEnv: {},
@@ -55,11 +54,15 @@ it("tries a server that exits three times, says why it failed, and tries again a
 });
 
 it("leaves no silent server behind, after its time or a disposal", async () => {
-  const late = manage("exec sleep 600", 200);
-  await expect(late.manager.getClient()).rejects.toThrow("did not start within 200ms");
-  expect(late.running()).toEqual([]);
-
   const { manager, running } = manage("exec sleep 600");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const late = manager.getClient().catch(String);
+  await expect.poll(running).toHaveLength(1);
+  vi.advanceTimersByTime(240_000);
+  vi.useRealTimers();
+  expect(await late).toContain("did not start within 240000ms");
+  expect(running()).toEqual([]);
+
   const asked = manager.getClient().catch(() => "refused");
   await expect.poll(running).toHaveLength(1);
   await manager.dispose();

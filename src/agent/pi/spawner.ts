@@ -7,7 +7,8 @@ import { HarnessStartError } from "./contract.ts";
 import { type PiLaunch, type PiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { type PiRpcTransport, PiTransportError } from "./rpc-client.ts";
 
-const LOAD_LIMIT = "30 seconds";
+/** On a busy computer. The start of one holds up those of all other chats. */
+const LOAD_LIMIT = "2 minutes";
 const EXIT_LIMIT = "2 seconds";
 /** Pi gets a moment to tidy up. One that is still loading hears nothing, and Claude may be in its group. */
 const AFTER_OUR_DEATH = "kill -TERM $1; sleep 0.7; kill -KILL -$1";

@@ -61,8 +61,6 @@ export interface CreationRequest extends Pick<
   readonly requestDirectory?: string | undefined;
 }
 
-const SERVER_START_LIMIT_MS = 30_000;
-
 /** Starts no process that stays, so after a failure only the folder has to go. */
 export async function acquireRuntime(request: CreationRequest): Promise<LocalAgentRuntime> {
   const { runtimeKey, runtimeFamilyKey, mode } = request;
@@ -150,7 +148,6 @@ async function createOpenCodeRuntime(
   const clientManager = createClientManager({
     executable,
     port,
-    serverTimeout: SERVER_START_LIMIT_MS,
     cwd: workDir,
     serverConfig: {
       ...buildOpencodeConfig(gatewayConfig, byokFallbackPolicy),

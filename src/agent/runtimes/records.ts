@@ -15,9 +15,8 @@ import type {
 } from "../records.ts";
 import type { Briefing } from "../work-dir/set-up.ts";
 
-/** A turn while it streams, as a stop and a quit see it. */
+/** A turn while it streams, as a quit sees it. */
 export interface ActiveStreamOperation {
-  readonly abortController: AbortController;
   readonly context: LocalAgentContext;
   /** Among those of its chat whose answers have begun. Only that one is saved. */
   readonly isNewest: () => boolean;

@@ -13,7 +13,6 @@ import type { OpencodeRuntime } from "../runtimes/records.ts";
 import { attempt } from "../runtimes/failures.ts";
 import { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
 import { runtimeForSession } from "../runtimes/state.ts";
-import { LocalAgentUserStopError } from "../turn/failures.ts";
 import { createTurnHandler, type HandleStreamError } from "../turn/handle-turn.ts";
 import { flushActiveOperations, type FlushOptions, LAST_SAVE_MS } from "./flush.ts";
 
@@ -42,25 +41,20 @@ function makeOperations(registry: typeof LocalAgentRuntimeRegistry.Service) {
   const { state } = registry;
   const turns = createTurnHandler(registry);
   const runtimes = () => [...state.localRuntimesByKey.values()];
-  const operationsOf = (some: ReturnType<typeof runtimes>) =>
-    some.flatMap(({ activeOperations }) => [...activeOperations.values()]);
+  const streaming = () =>
+    runtimes().flatMap(({ activeOperations }) => [...activeOperations.values()]);
 
   const stopStream = Effect.fn("desktop.localAgent.stopStream")(function* (input: {
     readonly agentId: string;
   }) {
-    const ofAgent = runtimes().filter(({ agentId }) => agentId === input.agentId);
-    const running = operationsOf(ofAgent)
-      .map(({ abortController }) => abortController)
-      .filter(({ signal }) => !signal.aborted);
-    for (const controller of running) controller.abort(new LocalAgentUserStopError());
-    const abortedCount = running.length;
+    const abortedCount = turns.stopTurns(input.agentId);
     const result: StopLocalAgentStreamResult =
       abortedCount > 0
         ? { status: "stopped", message: `Abort signal sent to ${abortedCount} active operation(s)` }
         : { status: "no_operation", message: "No active local agent operation to stop" };
     yield* Effect.log("[LocalAgentServer] Stop request processed", {
       agentId: input.agentId,
-      runtimes: ofAgent.length,
+      runtimes: runtimes().filter(({ agentId }) => agentId === input.agentId).length,
       abortedCount,
       status: result.status,
     });
@@ -87,7 +81,7 @@ function makeOperations(registry: typeof LocalAgentRuntimeRegistry.Service) {
     stopStream,
     activeStreamCount: () => runtimes().reduce((sum, { activeStreams }) => sum + activeStreams, 0),
     flush: (options?: FlushOptions) =>
-      Effect.promise(() => flushActiveOperations(operationsOf(runtimes()), options)),
+      Effect.promise(() => flushActiveOperations(streaming(), options)),
     interruptTurns: Effect.promise(() => turns.interruptTurns(LAST_SAVE_MS)),
 
     resolvedModel: onRegistry(SignIn.resolvedModel),

@@ -197,6 +197,30 @@ it.each([
   expect(operations.activeStreamCount()).toBe(0);
 });
 
+it("a stop ends a turn that is still being prepared, like one that has said nothing yet", async () => {
+  const { post, startTurn, stopTurn, cloud, script } = await startTestServer();
+  const [asked, created] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  script.beforeCreation = () => (asked.resolve(), created.promise);
+  const response = post();
+  await asked.promise;
+  expect([(await stopTurn()).status, (await stopTurn()).status]).toEqual([
+    "stopped",
+    "no_operation",
+  ]);
+  expect(await (await response).text()).toMatch(/"abort".*\[DONE\]\n\n$/s);
+  const [{ messages, ...saved }, ...more] = cloud.statuses();
+  expect([saved.status, saved.failureReason, more]).toEqual(["stopped", undefined, []]);
+  expect(messages).toMatchObject([{ id: "m1" }, { role: "assistant", parts: [] }]);
+
+  const next = startTurn({ messages: [...messages, userSays("Rather this", "m2")] });
+  created.resolve();
+  const { model, answer } = await next;
+  model.finish();
+  await answer;
+  expect(model.prompt.map(({ role }) => role)).toEqual(["user", "assistant", "user"]);
+  expect(script.calls).toEqual([model]);
+});
+
 it("a message that was stopped before the first word is not asked again with the next one", async () => {
   const { startTurn, stopTurn, cloud } = await startTestServer();
   const { answer } = await startTurn();

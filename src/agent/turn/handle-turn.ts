@@ -14,7 +14,7 @@ import { attachedRepositories } from "../context/attached-repositories.ts";
 import { requestedSkillIds } from "../context/collect-context.ts";
 import { selectRuntimeMode } from "../runtimes/keys.ts";
 import { saveEndOfTurn, type TurnStatus } from "../cloud/cloud-saves.ts";
-import { INTERRUPTED_BY_QUIT, LocalAgentQuitError } from "./failures.ts";
+import { INTERRUPTED_BY_QUIT, LocalAgentQuitError, LocalAgentUserStopError } from "./failures.ts";
 import { newestQuestion } from "./heard-question.ts";
 import { prepareTurn } from "./prepare.ts";
 import {
@@ -24,7 +24,7 @@ import {
   REGENERATE,
   resolveStreamId,
 } from "./request.ts";
-import { runTurn } from "./run-turn.ts";
+import { endStoppedTurn, type RunningTurn, runTurn } from "./run-turn.ts";
 import { createSetupTimings } from "./setup-timings.ts";
 import {
   dropEmptyStreamEntry,
@@ -44,7 +44,9 @@ const MAX_REASON_LENGTH = 500;
 export function createTurnHandler(runtimes: TurnRuntimes) {
   const { state } = runtimes;
   const quit = new AbortController();
-  setMaxListeners(0, quit.signal); // one for each turn
+  setMaxListeners(0, quit.signal); // one for each save that is repeated
+  /** What ends the turns that are being prepared or answered, with their agent ids. */
+  const underway = new Map<AbortController, string>();
   const unfinished = new Set<Promise<unknown>>();
   /** By agent id: which of the chat's turns with an answer came last, counted over all chats. */
   const newestTurns = new Map<string, number>();
@@ -58,6 +60,7 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
   }
 
   async function answer(body: unknown): Promise<ReadableStream<Uint8Array>> {
+    quit.signal.throwIfAborted();
     const receivedAt = Date.now();
     const request = decodeStreamRequest(body);
     const streamId = resolveStreamId(request);
@@ -71,43 +74,56 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     const setupTimings = createSetupTimings();
     const number = ++turnCount;
     const isNewest = () => newestTurns.get(context.agentId) === number;
+    const becomeNewest = () =>
+      void newestTurns.set(
+        context.agentId,
+        Math.max(number, newestTurns.get(context.agentId) ?? 0),
+      );
     const turn = { state, request, context, streamId, entry, isNewest, receivedAt, setupTimings };
+    const abortController = new AbortController();
+    const { signal } = abortController;
+    underway.set(abortController, context.agentId);
+    const leave = () => underway.delete(abortController);
     try {
-      const { saved, ended } = await start(turn, number);
+      const { saved, ended } = await unlessAborted(signal, () =>
+        start(turn, signal, becomeNewest),
+      ).catch((error: unknown) => {
+        if (!(error instanceof LocalAgentUserStopError)) throw error;
+        becomeNewest();
+        return endStoppedTurn(turn, quit.signal);
+      });
+      void saved.then(leave);
       void tracked(ended);
       return readEntry(entry, saved);
     } catch (error) {
+      leave();
       dropEmptyStreamEntry(state, streamId);
       throw error;
     }
   }
 
-  async function start(turn: ReceivedTurn, number: number) {
+  /** After an abort nobody waits for it. The step under way is finished, and keeps its runtime so long. */
+  async function start(
+    turn: ReceivedTurn,
+    signal: AbortSignal,
+    becomeNewest: () => void,
+  ): Promise<RunningTurn> {
     const { context, request } = turn;
     parseAgentId(context.agentId);
     const repositories = attachedRepositories(request.messages);
     const folder = await existingDirectory(repositories.find((each) => each.folder)?.folder);
-    const runtime = await unlessAborted(quit.signal, () =>
-      runtimes.runPromise(
-        runtimes.ensureLocal(
-          context,
-          folder,
-          selectRuntimeMode(),
-          requestedSkillIds(request.messages),
-        ),
-      ),
+    const skillIds = requestedSkillIds(request.messages);
+    const runtime = await runtimes.runPromise(
+      runtimes.ensureLocal(context, folder, selectRuntimeMode(), skillIds),
     );
     try {
+      signal.throwIfAborted();
       logCheckpoint(turn, "runtime-ready");
-      const prepared = await unlessAborted(quit.signal, () =>
-        prepareTurn(
-          { ...turn, runtime, folder, cwd: folder ?? runtime.workDir },
-          runtimes,
-          quit.signal,
-        ),
-      );
-      newestTurns.set(context.agentId, Math.max(number, newestTurns.get(context.agentId) ?? 0));
-      return runTurn(prepared, quit.signal);
+      const cwd = folder ?? runtime.workDir;
+      const prepared = await prepareTurn({ ...turn, runtime, folder, cwd }, runtimes, signal);
+      signal.throwIfAborted();
+      becomeNewest();
+      return runTurn(prepared, signal, quit.signal);
     } finally {
       // In the tick in which the turn begins to count as streaming, so nobody sees the runtime idle.
       runtime.preparingTurns -= 1;
@@ -119,9 +135,19 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     handleStream: (body: unknown) =>
       tracked(answer(body).catch((cause: unknown) => preStreamFailure(body, cause))),
 
+    /** Ends the agent's turns, also those that are still being prepared, and gives their number. */
+    stopTurns(agentId: string): number {
+      const stopped = [...underway].filter(
+        ([{ signal }, ofAgent]) => ofAgent === agentId && !signal.aborted,
+      );
+      for (const [turn] of stopped) turn.abort(new LocalAgentUserStopError());
+      return stopped.length;
+    },
+
     /** Ends all turns, now and later, as interrupted by a quit, and waits this long for their last saves. */
     async interruptTurns(timeoutMs: number): Promise<void> {
       quit.abort(new LocalAgentQuitError());
+      for (const turn of underway.keys()) turn.abort(quit.signal.reason);
       await within(timeoutMs, Promise.allSettled(unfinished)).catch(() => {});
     },
   };

@@ -25,7 +25,8 @@ import { recordSetupFailure } from "./first-text.ts";
 import type { SetupTimings } from "./setup-timings.ts";
 import type { PlacedTurn, TurnModel, TurnRuntimes } from "./turn.ts";
 
-const CREATE_TIMEOUT_MS = 45_000;
+/** The first session installs what is missing, and a busy computer takes its time. */
+const CREATE_TIMEOUT_MS = 240_000;
 
 export class OpencodeSessionCreateTimeoutError extends Data.TaggedError(
   "OpencodeSessionCreateTimeoutError",

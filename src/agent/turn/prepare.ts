@@ -33,7 +33,7 @@ import type { PlacedTurn, PreparedTurn, TurnRuntimes } from "./turn.ts";
 export async function prepareTurn(
   turn: PlacedTurn,
   runtimes: TurnRuntimes,
-  quit: AbortSignal,
+  signal: AbortSignal,
 ): Promise<PreparedTurn> {
   const { context, runtime } = turn;
   const { messages } = turn.request;
@@ -59,7 +59,7 @@ export async function prepareTurn(
     databaseInstructionLine(context),
     repositories.length > 0 && attachedRepositoriesSection(repositories, turn.folder),
     await loadManagedDatasets(turn, runtimes),
-    await loadLocalCsvDatasets(turn, quit),
+    await loadLocalCsvDatasets(turn, signal),
   ];
   const instructions = blocks.filter(Boolean).join("\n\n") || undefined;
 
@@ -103,12 +103,12 @@ async function loadManagedDatasets(turn: PlacedTurn, runtimes: TurnRuntimes) {
 }
 
 /** Gives what the model is told about those of this and of earlier turns. The turn goes on without them. */
-async function loadLocalCsvDatasets(turn: PlacedTurn, quit: AbortSignal) {
+async function loadLocalCsvDatasets(turn: PlacedTurn, signal: AbortSignal) {
   const { request, context, runtime, cwd } = turn;
   const { workDir, preloadedCsvDatasets: loaded, unmaterializedCsvDatasets: missing } = runtime;
   try {
     const { messages } = request;
-    const found = await preloadLocalCsvDatasets(context, messages, workDir, cwd, loaded, quit);
+    const found = await preloadLocalCsvDatasets(context, messages, workDir, cwd, loaded, signal);
     for (const dataset of found.preloaded) loaded.set(dataset.datasetId, dataset);
     for (const dataset of found.unmaterialized) missing.set(dataset.datasetId, dataset);
     for (const datasetId of loaded.keys()) missing.delete(datasetId);

@@ -1,13 +1,12 @@
 /** A prepared turn from its first word to its last save. Meanwhile a stop, a quit and a question find it. */
-import { addAbortListener } from "node:events";
 import type { ActiveStreamOperation } from "../runtimes/records.ts";
 import { bindSessionToRuntime } from "../runtimes/state.ts";
 import { resolveFinishedTurnStatus, type TurnOutcome } from "./failures.ts";
 import { catchUp, saveFinishedTurn, startPeriodicSaves } from "./finish.ts";
 import { leaveSessionWithFile } from "./session.ts";
-import { streamAnswer } from "./stream-answer.ts";
+import { streamAnswer, streamStoppedAnswer } from "./stream-answer.ts";
 import { completeStreamEntry, purgeCompletedStreams } from "./stream-store.ts";
-import { logCheckpoint, type PreparedTurn } from "./turn.ts";
+import { logCheckpoint, type PreparedTurn, type ReceivedTurn } from "./turn.ts";
 
 const SESSION_POLL_MS = 50;
 
@@ -19,16 +18,13 @@ export interface RunningTurn {
   readonly ended: Promise<unknown>;
 }
 
-export function runTurn(turn: PreparedTurn, quit: AbortSignal): RunningTurn {
+export function runTurn(turn: PreparedTurn, signal: AbortSignal, quit: AbortSignal): RunningTurn {
   const { state, runtime, model, context, streamId, entry, isNewest } = turn;
   const count = turn.modelMessages.length;
   console.log(`[LocalAgentServer] Starting stream with ${count} messages`, { streamId });
 
   const outcome: TurnOutcome = {};
-  const abortController = new AbortController();
-  const quitListener = addAbortListener(quit, () => abortController.abort(quit.reason));
   const operation: ActiveStreamOperation = {
-    abortController,
     context,
     isNewest,
     getCapturedMessages: () => outcome.messages,
@@ -41,11 +37,10 @@ export function runTurn(turn: PreparedTurn, quit: AbortSignal): RunningTurn {
   const sessionPoll = setInterval(bindSession, SESSION_POLL_MS);
   bindSession();
 
-  const { written, reported } = streamAnswer(turn, abortController.signal, outcome);
+  const { written, reported } = streamAnswer(turn, signal, outcome);
   const saved = written.then(async () => {
     logCheckpoint(turn, "response-bridge-finalizing");
     clearInterval(sessionPoll);
-    quitListener[Symbol.dispose]();
     if (resolveFinishedTurnStatus(outcome).status === "failed") leaveSessionWithFile(turn);
     completeStreamEntry(entry);
     purgeCompletedStreams(state);
@@ -62,4 +57,14 @@ export function runTurn(turn: PreparedTurn, quit: AbortSignal): RunningTurn {
   });
   const caughtUp = saved.then((dueSave) => dueSave && catchUp(dueSave, quit));
   return { saved, ended: Promise.all([caughtUp, reported]) };
+}
+
+/** Of a turn that was stopped while it was prepared. It ends like one that was stopped before its first word. */
+export function endStoppedTurn(turn: ReceivedTurn, quit: AbortSignal): RunningTurn {
+  const outcome: TurnOutcome = { abortStatus: { status: "stopped" } };
+  const saved = streamStoppedAnswer(turn, outcome).then(() => {
+    completeStreamEntry(turn.entry);
+    return saveFinishedTurn(turn, outcome);
+  });
+  return { saved, ended: saved.then((dueSave) => dueSave && catchUp(dueSave, quit)) };
 }
