@@ -82,6 +82,12 @@ const FAILURE_CLASSES = [
   },
   {
     code: "request-timeout",
+    words: /stream idle timeout/i, // Claude's
+    failureReason:
+      "The AI model fell silent, as when the connection is lost. Send a message to go on.",
+  },
+  {
+    code: "request-timeout",
     words: /timeout|timed out/i,
     failureReason: "The request timed out. Please try again.",
   },

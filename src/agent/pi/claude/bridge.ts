@@ -43,6 +43,14 @@ interface BridgeLaunchInput {
   readonly debugLogPath?: string | undefined;
 }
 
+/** By itself Claude would wait for ever for the rest of an answer whose connection is lost. */
+const AFTER_LOST_CONNECTION = {
+  CLAUDE_ENABLE_STREAM_WATCHDOG: "1", // fails after five minutes without a piece, and Pi asks again
+  API_TIMEOUT_MS: "300000", // as long for the first piece
+  // Claude would ask for the answer as a whole instead, which the bridge does not pass on.
+  CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
+};
+
 /** Claude would tell the model to keep a memory in a folder that it may not write. */
 const WITHOUT_MEMORY = { CLAUDE_CODE_DISABLE_AUTO_MEMORY: "1" };
 
@@ -63,6 +71,7 @@ export function buildPiBridgeLaunch(input: BridgeLaunchInput) {
   // A variable without a value does not reach the process, so inherited ones are removed by it.
   const env = {
     ...input.baseEnv,
+    ...AFTER_LOST_CONNECTION,
     ...WITHOUT_MEMORY,
     ...OUTSIDE_THE_SANDBOX,
     CLAUDE_CODE_TMPDIR: input.temporary, // the sandbox's commands get it as theirs
