@@ -221,8 +221,8 @@ describe("a turn", () => {
         { message: "", images: [{ type: "image", data: "AQ==", mimeType: "image/png" }] },
       ],
       [
-        [user("a"), file("application/pdf", "AQ==")],
-        { message: "a\n\n[The attached file a (application/pdf) cannot be shown to you.]" },
+        [user("a"), file("image/jpg", "AQ=="), user("b")],
+        { message: "a\n\nb", images: [{ data: "AQ==", mimeType: "image/jpeg" }] },
       ],
     ] as const;
     for (const [index, [prompt, sent]] of cases.entries()) {

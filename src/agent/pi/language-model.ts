@@ -134,26 +134,20 @@ function systemText(prompt: LanguageModelV3Prompt): string | undefined {
   return texts.filter(Boolean).join("\n\n") || undefined;
 }
 
-const PICTURES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
-
-/** Pi takes texts and pictures. Of any other file the model is told that it cannot see it. */
+/** Of files only pictures come this far. */
 function newestWords(prompt: LanguageModelV3Prompt): Pick<HarnessTurnRequest, "prompt" | "images"> {
-  const images: HarnessImage[] = [];
-  const texts = newestUserMessages(prompt).map((content) => {
-    const said = content.map((part) => (part.type === "text" ? part.text : "")).join("");
-    const notes = content.flatMap((part) => {
-      if (part.type === "text") return [];
-      const { data, mediaType: mimeType, filename = "without a name" } = part;
-      if (data instanceof URL || !PICTURES.includes(mimeType))
-        return [`[The attached file ${filename} (${mimeType}) cannot be shown to you.]`];
-      images.push({
+  const messages = newestUserMessages(prompt);
+  const texts = messages.flat().flatMap((part) => (part.type === "text" ? [part.text] : []));
+  const images = messages.flat().flatMap((part): HarnessImage[] => {
+    if (part.type !== "file" || part.data instanceof URL) return [];
+    const { data, mediaType } = part;
+    return [
+      {
         type: "image",
         data: typeof data === "string" ? data : Buffer.from(data).toString("base64"),
-        mimeType,
-      });
-      return [];
-    });
-    return [said, ...notes].filter(Boolean).join("\n\n");
+        mimeType: mediaType.toLowerCase().replace("jpg", "jpeg"),
+      },
+    ];
   });
   return { prompt: texts.filter(Boolean).join("\n\n"), images };
 }
