@@ -1,29 +1,26 @@
 /** The plugin host as the agents' runs see it. */
+import { existsSync } from "node:fs";
 import type { PluginHost } from "../../agent/plugin-host.ts";
 import { recordDcpAuditDiagnostics } from "../../dcp-host/audit/audit-log.ts";
-import { getDcpLocalSecretNamesForPlugin } from "../../dcp-host/local-secrets.ts";
-import {
-  resolveSafeDcpPluginPath,
-  safeReadDcpPluginFile,
-  safeReadDcpPluginFileIfPresent,
-} from "../../dcp-host/plugins/safe-read.ts";
+import { openInstalledPlugin } from "../../dcp-host/plugins/installed-plugin.ts";
 import { executeDcpPluginForJsonRows } from "../../dcp-host/sandbox-host.ts";
-import {
-  readDcpLocalSqlTransportPolicies,
-  readDcpLocalSqlTransportSecretValues,
-} from "../../dcp-host/sql-transport-settings.ts";
+import { registryPath } from "../../dcp/workspace/plugin-folders.ts";
 
 export const agentPluginHost: PluginHost = {
-  // The sandbox host logs only what a failed run has recorded.
-  executeDcpPluginInSandbox: async (input) => {
-    const result = await executeDcpPluginForJsonRows(input);
-    recordDcpAuditDiagnostics(result.answer);
-    return result;
+  openInstalledPlugin(root, pluginId) {
+    if (!existsSync(registryPath(root, pluginId))) return undefined;
+    const plugin = openInstalledPlugin(root, pluginId);
+    const version = plugin.manifest.pluginVersion;
+    return {
+      version,
+      missingSecrets: plugin.missingSecrets,
+      async run(source) {
+        const run = { ...source, pluginVersion: version, trustTier: "local_user_trusted" } as const;
+        const result = await executeDcpPluginForJsonRows(plugin.prepare(run));
+        // The sandbox host logs only what a failed run has recorded.
+        recordDcpAuditDiagnostics(result.answer);
+        return result;
+      },
+    };
   },
-  getDcpLocalSecretNamesForPlugin,
-  readDcpLocalSqlTransportPolicies,
-  readDcpLocalSqlTransportSecretValues,
-  resolveSafeDcpPluginPath,
-  safeReadDcpPluginFile,
-  safeReadDcpPluginFileIfPresent,
 };
