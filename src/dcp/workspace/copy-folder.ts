@@ -83,13 +83,15 @@ async function copyFiles(folders: readonly ListedFolder[], from: string, to: str
 async function copyFile(from: string, to: string, way: readonly Stamp[]): Promise<void> {
   const file = await open(from, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
   try {
-    const { mode } = await file.stat();
-    const data = await file.readFile();
+    // Whatever stands there from now on, the opened file stays the same.
     for (const { path, changedAt } of way) {
       if ((await stampOf(path)).changedAt !== changedAt)
         throw new Error(`${path} changed while it was read. Try again when all files are saved.`);
     }
-    await writeFile(to, data, { mode });
+    const { mode, size } = await file.stat();
+    // Not to the end, which a file that grows may never have.
+    const content = file.createReadStream({ end: Math.max(size - 1, 0) });
+    await writeFile(to, content, { mode });
   } finally {
     await file.close();
   }
