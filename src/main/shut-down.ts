@@ -30,7 +30,6 @@ export function handleQuit(shell: ShellState): void {
   const { app } = desktop;
 
   app.on("allWindowsClosed", () => {
-    if (settings.platform === "darwin") return;
     // Without a browser the first window closes at once; then the failed start ends the process.
     app.whenReady().then(
       () => app.quit(),
@@ -99,7 +98,7 @@ async function confirmQuit(shell: ShellState): Promise<void> {
 function keepRunning(shell: ShellState): void {
   shell.services.updater.loaded?.cancelInstall();
   // Closing the window was what asked. Without one nobody could reach the application.
-  if (shell.settings.platform !== "darwin") showMainWindow(shell);
+  showMainWindow(shell);
 }
 
 /** Never fails. */

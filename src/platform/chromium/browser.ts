@@ -19,8 +19,6 @@ export interface BrowserOptions {
   /** Title of an empty window and, on Linux, the class that a desktop entry can name. */
   readonly name: string;
   readonly backgroundColor?: string;
-  /** Its process has ended, for whatever reason. */
-  readonly onEnd?: () => void;
 }
 
 export interface Browser {
@@ -165,7 +163,6 @@ function startRun(settings: {
     for (const window of expected.values()) window.reject(new Error("The browser has ended"));
     for (const child of askedFor) child.kill(); // or it would become a browser of its own
     ended.resolve();
-    options.onEnd?.();
   };
 
   const expectWindow = (url: string) => {
@@ -174,7 +171,7 @@ function startRun(settings: {
     expected.set(url, window);
     return window.promise;
   };
-  const watchWindows = (devTools: DevToolsSession) => {
+  const watchWindows = (devTools: DevToolsSession, executable: string) => {
     const closings = new Map<string, () => void>(); // by session
     devTools.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const { targetId, type, url } = targetInfo;
@@ -186,6 +183,9 @@ function startRun(settings: {
       const closeTarget = () => devTools.tell("Target.closeTarget", { targetId });
       const asked = expected.get(url);
       if (!asked) {
+        // macOS hands a clicked link to any running process of the default browser, and so to this one.
+        const isFromOutside = targetInfo.openerId === undefined && /^https?:/.test(url);
+        if (isFromOutside) openInUsersProfile(executable, url);
         strays.add(targetId);
         closings.set(sessionId, () => strays.delete(targetId));
         return closeTarget();
@@ -235,7 +235,7 @@ function startRun(settings: {
       prepareProfile(options.profile);
       browser = startProcess(executable, args, env);
       const { devTools, exited } = browser;
-      watchWindows(devTools);
+      watchWindows(devTools, executable);
       try {
         await Promise.all([
           ...settings.setUps.map((setUp) => setUp(devTools)),
@@ -331,6 +331,13 @@ function startProcess(
   });
   const devTools = openDevToolsPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   return { child, devTools, exited };
+}
+
+/** Without our arguments the browser takes the profile in which the user is signed in. */
+function openInUsersProfile(executable: string, url: string): void {
+  const child = spawn(executable, [url], { detached: true, stdio: "ignore" });
+  child.on("error", (error) => console.warn("[browser] A link could not be handed on:", error));
+  child.unref();
 }
 
 async function placeWindow(devTools: DevToolsSession, { x, y, width, height }: Bounds) {

@@ -48,10 +48,6 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       profile: join(app.folders.userData, "browser"),
       name: app.name,
       backgroundColor: options.backgroundColor,
-      onEnd: () => {
-        // On macOS the browser lives on without a window, so its end is the user's wish to quit.
-        if (process.platform === "darwin") setImmediate(() => app.quit());
-      },
     });
     const webSession = createWebSession(browser);
     const windows = createWindows(browser, pageChannels, webSession, app.reportAllWindowsClosed);

@@ -18,7 +18,14 @@ const COMMANDS = [
   "microsoft-edge-stable",
   "brave-browser",
 ];
-const MAC_PROGRAMS = ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"];
+/** Those first that are hardly anybody's own: macOS hands links to whichever process of a browser runs. */
+const MAC_PROGRAMS = [
+  "Chromium",
+  "Google Chrome for Testing",
+  "Google Chrome",
+  "Microsoft Edge",
+  "Brave Browser",
+];
 
 /**
  * @param {Record<string, string | undefined>} env

@@ -59,7 +59,8 @@ const PICKERS: readonly { name: string; args: (options: PickerOptions) => string
           ? []
           : [`default location POSIX file ${JSON.stringify(startIn)}`]),
       ];
-      return ["-e", `POSIX path of (${script.join(" ")})`];
+      // Without the first line the question can stand behind the window.
+      return ["-e", "activate", "-e", `POSIX path of (${script.join(" ")})`];
     },
   },
 ];

@@ -66,6 +66,10 @@ end open location
     await run("osacompile", ["-o", bundle, source], options);
     await run("plutil", ["-replace", "CFBundleURLTypes", "-json", types, info], options);
     await run("plutil", ["-replace", "LSUIElement", "-bool", "true", info], options);
+    const identifier = `kelto.links.${scheme.replaceAll(/[^a-z0-9.-]/g, "-")}`;
+    await run("plutil", ["-replace", "CFBundleIdentifier", "-string", identifier, info], options);
+    // The signature that it was compiled with no longer fits.
+    await run("codesign", ["--force", "--sign", "-", bundle], options);
     await run(
       "/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister",
       ["-f", bundle],
