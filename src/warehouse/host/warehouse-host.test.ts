@@ -121,7 +121,7 @@ describe("the host, with a process that misbehaves", () => {
   it("kills one that does not answer a cancel", async () => {
     useFakeTime();
     const { desktop } = setUpTestHost({ helpers: scripted(obedient) });
-    expect(await after(5_100, failureOf(host.cancelSnowflakeQuery("deaf")))).toEqual({
+    expect(await after(30_100, failureOf(host.cancelSnowflakeQuery("deaf")))).toEqual({
       _tag: "CancelAckTimeoutError",
       message: "cancel-ack timeout for cancelSnowflakeQuery(deaf) (child killed; will respawn)",
     });

@@ -35,7 +35,8 @@ import { layerWarehouseChildLifecycle, WarehouseChildLifecycle } from "./child-l
 import { type SpawnOptions, spawnWarehouseChild } from "./spawn.ts";
 
 const START_SECONDS = 30;
-const CANCEL_ACK_SECONDS = 5;
+/** A process that is only busy, as with its own start or a vendor's library on a slow computer, answers late. */
+const CANCEL_ACK_SECONDS = 30;
 /** Calls in flight. With the default of one, a cancel would wait for its own query. */
 const MAX_CALLS = 1_000;
 

@@ -26,11 +26,7 @@ export async function ensureDatabricksWarehouseRunning(
   const warehouseId = WAREHOUSE_PATH.exec(params.httpPath)?.[1];
   if (warehouseId === undefined || !isDatabricksWorkspaceHost(params.host)) return;
   const host = normalizeDatabricksHost(params.host);
-  const { readState, start } = warehouseCalls(
-    host,
-    (await ensureAccessToken(host)).accessToken,
-    warehouseId,
-  );
+  const { readState, start } = warehouseCalls(host, warehouseId);
   const log = (what: string) => console.log(`[databricks-oauth] Warehouse ${warehouseId} ${what}`);
   const failure = (what: string) =>
     new DatabricksWarehouseStartError({ message: `Warehouse ${warehouseId} ${what}`, warehouseId });
@@ -64,12 +60,13 @@ export async function ensureDatabricksWarehouseRunning(
 
 const isGone = (state: string) => state === "DELETED" || state === "DELETING";
 
-function warehouseCalls(host: string, accessToken: string, id: string) {
+function warehouseCalls(host: string, id: string) {
   const path = `/api/2.0/sql/warehouses/${encodeURIComponent(id)}`;
-  const ask = (method: "GET" | "POST", ending: string, failed: string) =>
+  const ask = async (method: "GET" | "POST", ending: string, failed: string) =>
     askWorkspace<{ state?: string }>({
       host,
-      accessToken,
+      // Each time the newest one: while the computer sleeps it can expire.
+      accessToken: (await ensureAccessToken(host)).accessToken,
       method,
       path: path + ending,
       describeFailure: (status, body) => `${failed}: ${apiErrorText(status, body)}`,

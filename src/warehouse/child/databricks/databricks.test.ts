@@ -191,8 +191,9 @@ describe("Databricks, through its own library", () => {
     expect(mistyped).toMatchObject({ message });
     expect([databricks.statements.length, main.signIns]).toEqual([2, 1]);
 
-    // A connection that breaks gets a second attempt, and leaves the others alone too.
+    // A connection that breaks gets a second attempt, and leaves the others alone too. A busy warehouse is asked again.
     vendors.disturb("/sql/1.0/warehouses/w1");
+    vendors.disturb("/sql/1.0/warehouses/w1", (response) => response.writeHead(503).end());
     await host.executeDatabricksQuery(request(params("select one")));
     databricks.finishRunning({ columns: { a: "STRING" }, rows: [["late"]] });
     await done;

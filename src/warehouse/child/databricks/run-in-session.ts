@@ -1,5 +1,6 @@
 /** One statement on Databricks, in a session of its own. */
 import type { DBSQLClient } from "@databricks/sql";
+import { isPassingStatus, repeatStep } from "../../../base/repeat-step.ts";
 import { unlessAborted } from "../../../base/unless-aborted.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 import type { DatabricksConnectionParams } from "../../ipc-protocol.ts";
@@ -84,13 +85,19 @@ async function openSession(
   const timer = setTimeout(() => {
     late.abort(addressError(params, "opened no session within 5 minutes"));
   }, SESSION_LIMIT_MS);
-  const opening = client.openSession({
-    ...(catalog && { initialCatalog: catalog }),
-    ...(schema && { initialSchema: schema }),
+  const ended = AbortSignal.any(cancelled === undefined ? [late.signal] : [late.signal, cancelled]);
+  const open = () =>
+    client.openSession({
+      ...(catalog && { initialCatalog: catalog }),
+      ...(schema && { initialSchema: schema }),
+    });
+  const opening = repeatStep(open, {
+    isPassing: (error) => !ended.aborted && isBusy(error),
+    tryMs: SESSION_LIMIT_MS,
+    limitMs: SESSION_LIMIT_MS,
   });
-  const signals = cancelled === undefined ? [late.signal] : [late.signal, cancelled];
   try {
-    return await unlessAborted(AbortSignal.any(signals), () => opening);
+    return await unlessAborted(ended, () => opening);
   } catch (error) {
     opening.then(closeQuietly, () => {}); // it may still open
     throw error;
@@ -98,6 +105,10 @@ async function openSession(
     clearTimeout(timer);
   }
 }
+
+/** So a warehouse answers that has stopped since its client was made, until it is up again. */
+const isBusy = (error: unknown): boolean =>
+  isObjectRecord(error) && isPassingStatus(Number(error["statusCode"]));
 
 async function closeInTurn(opened: readonly { close(): Promise<unknown> }[]): Promise<void> {
   for (const each of opened) await closeQuietly(each);
