@@ -20,6 +20,8 @@ async function setUp() {
     stored: undefined as DatabricksAccessToken | undefined,
     hasKeyring: true,
     isSuppressed: false,
+    isDenied: false,
+    denials: 0,
     provenance: "primary",
     refused: new Set<string>(),
   };
@@ -36,6 +38,10 @@ async function setUp() {
     signIns: {
       ensureDatabricksAccessToken: async () => {
         if (main.stored !== undefined) return main.stored;
+        if (main.isDenied) {
+          main.denials += 1;
+          throw new Error("Databricks OAuth error: access_denied");
+        }
         if (main.isSuppressed)
           throw new ExternalAuthBrowserSuppressedError({
             message: "No authentication without a browser",
@@ -138,8 +144,15 @@ describe("Databricks, through its own library", () => {
     expect(await failureOf(query())).toMatchObject({ _tag: "QueryAuthError" });
     expect(main.signIns).toBe(3);
 
+    // A person who has said no is not asked again.
+    Object.assign(main, { stored: undefined, isDenied: true });
+    expect(await failureOf(query())).toMatchObject({
+      message: expect.stringContaining("access_denied"),
+    });
+    expect(main.denials).toBe(1);
+
     // Without a warehouse to wake, it is the library that first misses the token.
-    Object.assign(main, { stored: undefined, isSuppressed: true });
+    Object.assign(main, { isDenied: false, isSuppressed: true });
     const onCluster = { ...params("select one"), httpPath: "sql/protocolv1/o/1/cluster" };
     expect(await failureOf(host.testDatabricksConnection(onCluster))).toMatchObject({
       _tag: "QueryFailed",
@@ -182,6 +195,12 @@ describe("Databricks, through its own library", () => {
     const running = request(params("select long"));
     const done = host.executeDatabricksQuery(running);
     await expect.poll(() => databricks.statements).toHaveLength(1);
+    // As after a sleep, in which the token of a question has expired.
+    const refused = Promise.withResolvers<void>();
+    vendors.disturb("/sql/1.0/warehouses/w1", (response) => {
+      response.writeHead(401).end(() => refused.resolve());
+    });
+    await refused.promise;
     const message =
       "[TABLE_OR_VIEW_NOT_FOUND] `connections`.`authentication_events` cannot be found";
     databricks.answers.set("from connections", message);

@@ -1,9 +1,11 @@
 /** One statement on Databricks, in a session of its own. */
 import type { DBSQLClient } from "@databricks/sql";
+import type IOperation from "@databricks/sql/dist/contracts/IOperation.js";
 import { isPassingStatus, repeatStep } from "../../../base/repeat-step.ts";
 import { unlessAborted } from "../../../base/unless-aborted.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 import type { DatabricksConnectionParams } from "../../ipc-protocol.ts";
+import { AuthBridgeRemoteError } from "../auth-bridge-client.ts";
 import { type OnQueryStart, reportQueryStart, waitForEnd } from "../driver.ts";
 import {
   addressError,
@@ -54,10 +56,7 @@ export async function runInSession(
     const cancel = () => operation.cancel();
     await reportQueryStart("[databricks-oauth]", onQueryStart, { cancel });
     // The library would wait too, but for 15 minutes on a connection that went silent, as during a sleep.
-    await waitForEnd(
-      async () => RUNNING_STATES.has((await operation.status()).operationState),
-      isPassingFailure,
-    );
+    await waitForEnd(() => isRunning(operation), isPassingFailure);
     // Before the rows: an operation that has been read to its end may be closed already.
     const described = await operation.getSchema();
     const { arrowSchema } = described === null ? {} : await operation.getResultMetadata();
@@ -114,10 +113,22 @@ async function closeInTurn(opened: readonly { close(): Promise<unknown> }[]): Pr
   for (const each of opened) await closeQuietly(each);
 }
 
+async function isRunning(operation: IOperation.default): Promise<boolean> {
+  // Once more with the newest token: a question that a sleep has interrupted is repeated with its old one.
+  const { operationState } = await operation.status().catch((error: unknown) => {
+    if (!isObjectRecord(error) || error["statusCode"] !== 401) throw error;
+    return operation.status();
+  });
+  return RUNNING_STATES.has(operationState);
+}
+
 /** What the warehouse says of a statement quotes its SQL, so any word can stand there. */
 export const isFailureOfStatement = (error: unknown): boolean =>
   isObjectRecord(error) && STATEMENT_FAILURES.has(error["errorCode"]);
 
 /** What the service refuses comes with a status, or is no `Error`. The rest is the way to it. */
 const isPassingFailure = (error: unknown): boolean =>
-  error instanceof Error && !("statusCode" in error) && !isFailureOfStatement(error);
+  error instanceof Error &&
+  !("statusCode" in error) &&
+  !isFailureOfStatement(error) &&
+  !(error instanceof AuthBridgeRemoteError);

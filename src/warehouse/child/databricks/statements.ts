@@ -8,7 +8,7 @@ import {
   type DatabricksQueryParams,
   isBrowserSuppressed,
 } from "../../ipc-protocol.ts";
-import { clearToken, ensureAccessToken } from "../auth-bridge-client.ts";
+import { AuthBridgeRemoteError, clearToken, ensureAccessToken } from "../auth-bridge-client.ts";
 import { cellText, type QueryExecutionResult } from "../driver.ts";
 import { DatabricksAddressError, dropDatabricksClient } from "./clients.ts";
 import { type DatabricksResult, typeDatabricksResult } from "./result-columns.ts";
@@ -72,8 +72,8 @@ export async function probeDatabricksIdentity(params: DatabricksConnectionParams
 
 /** Why a second attempt on a new client can succeed. */
 function passingCause(error: unknown): "sign-in" | "connection" | undefined {
-  if (isBrowserSuppressed(error) || isFailureOfStatement(error)) return undefined;
-  if (error instanceof DatabricksAddressError) return undefined;
+  if (isFailureOfStatement(error) || error instanceof DatabricksAddressError) return undefined;
+  if (error instanceof AuthBridgeRemoteError) return undefined; // main has tried all that can help
   const reason = errorMessage(error);
   if (SIGN_IN_FAILURE.test(reason)) return "sign-in";
   return CONNECTION_FAILURE.test(reason) ? "connection" : undefined;
