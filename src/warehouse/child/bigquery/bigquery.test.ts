@@ -155,14 +155,19 @@ describe("the BigQuery driver", () => {
       },
       () => new Response("Expired", { status: 401 }),
     ];
+    const requestIds: unknown[] = [];
     answerWith((_path, body) => {
-      if (body !== undefined) return { jobReference, jobComplete: false };
+      if (body !== undefined) {
+        if (requestIds.push(JSON.parse(body).requestId) === 1) throw new TypeError("fetch failed");
+        return { jobReference, jobComplete: false };
+      }
       return disturbances.shift()?.() ?? { jobComplete: true, rows: [{ f: [{ v: "1" }] }] };
     });
     const access = { token: "t", renew: async (refused: string) => `${refused}-renewed` };
     const result = executeBigQueryStatement(access, params("q"));
-    await vi.advanceTimersByTimeAsync(5_000);
+    await vi.advanceTimersByTimeAsync(6_000);
     expect([(await result).rowCount, access.token]).toEqual([1, "t-renewed"]);
+    expect(requestIds).toEqual([expect.any(String), requestIds[0]]); // so that it runs once
   });
 
   it("tells why it gives up a job that cannot be asked for", async () => {
