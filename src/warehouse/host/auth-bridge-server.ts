@@ -1,6 +1,6 @@
 /** Main's end of the auth bridge: it keeps the tokens and opens the browser for the warehouse process. */
 import { Context, Data, Effect, Layer, Schema } from "effect";
-import { plainText } from "../../base/error-cause.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
 import type { Desktop, Port, Stop } from "../../platform/desktop.ts";
 import {
   AuthBridgeArguments,
@@ -146,7 +146,8 @@ function openBridge(port: Port, operations: AuthBridgeOperations["Type"], open: 
 
 const isRequest = Schema.is(AuthBridgeRequest);
 
-const describe = (error: unknown) =>
-  error instanceof Error
-    ? { message: error.message, name: error.name }
-    : { message: plainText(error) };
+/** With its cause: of a broken connection the message alone says only "fetch failed". */
+const describe = (error: unknown) => ({
+  message: errorMessageWithCause(error),
+  ...(error instanceof Error && { name: error.name }),
+});

@@ -119,8 +119,7 @@ function submit(
     {
       ...REPEATS,
       limitMs: SUBMIT_LIMIT_MS,
-      isPassing: (error) =>
-        isPassingFailure(error) && Date.now() - startedAt < REQUEST_ID_HOLDS_MS,
+      isPassing: (error) => isPassingFailure(error) && Date.now() - startedAt < REQUEST_ID_HOLDS_MS,
     },
   );
 }
