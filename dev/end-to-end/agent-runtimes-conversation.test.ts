@@ -53,6 +53,7 @@ it("lets an agent answer, run its tool, load a skill and ask, in one conversatio
       `CALL task ${JSON.stringify({ description: "Look", subagent_type: "general", prompt })}`,
     ),
   ).toContain("Nobody can approve this here");
+  expect([...cloud.beginnings]).toEqual([expect.stringContaining("You are a Kelto agent")]);
   expect(log()).not.toMatch(/token-[12]/);
 });
 

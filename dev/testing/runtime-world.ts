@@ -42,6 +42,8 @@ export async function startWorld() {
     /** The only one that the gateway takes, as if all before it had expired. */
     newestToken: "token-1",
     heard: "",
+    /** How the prompts of all agents began, those of sub-agents too. */
+    beginnings: new Set<string>(),
     /** Their descriptions, as the model reads them. */
     tools: "",
     headers: {} as IncomingHttpHeaders,
@@ -67,12 +69,14 @@ export async function startWorld() {
         return response.writeHead(401).end();
     }
     const model = scriptedModelRoute((asked) => {
-      if (asked.tools?.length)
-        Object.assign(cloud, {
-          heard: JSON.stringify(asked.messages),
-          tools: JSON.stringify(asked.tools),
-          headers: request.headers,
-        });
+      if (!asked.tools?.length) return;
+      const heard = JSON.stringify(asked.messages);
+      cloud.beginnings.add(heard.slice(0, 100));
+      Object.assign(cloud, {
+        heard,
+        tools: JSON.stringify(asked.tools),
+        headers: request.headers,
+      });
     });
     return (
       (await rpc.route(request, response)) ||

@@ -18,7 +18,8 @@ export function buildOpencodeConfig(
   return {
     ...(gatewayConfig ? gatewayModels(gatewayConfig) : ownModels(policy)),
     permission: opencodeConfigPermission(),
-    agent: { build: { prompt: cliAgentSystemPrompt } },
+    // The second one does what the first delegates.
+    agent: { build: { prompt: cliAgentSystemPrompt }, general: { prompt: cliAgentSystemPrompt } },
   };
 }
 
