@@ -7,7 +7,6 @@ import {
   LocalDcpPluginExecuteCauseError,
   type LocalDcpPluginExecuteRequest,
 } from "../plugins/plugin-run.ts";
-import * as SignIn from "../accounts/sign-in.ts";
 import type { ConnectionInfo } from "../records.ts";
 import type { OpencodeRuntime } from "../runtimes/records.ts";
 import { attempt } from "../runtimes/failures.ts";
@@ -71,26 +70,12 @@ function makeOperations(registry: typeof LocalAgentRuntimeRegistry.Service) {
       yield* attempt(() => answer(runtime));
     });
 
-  const onRegistry = Effect.provideService(LocalAgentRuntimeRegistry, registry);
-  const signIn =
-    <Input, A, E>(operation: (input: Input) => Effect.Effect<A, E, LocalAgentRuntimeRegistry>) =>
-    (input: Input) =>
-      onRegistry(operation(input));
-
   return {
     stopStream,
     activeStreamCount: () => runtimes().reduce((sum, { activeStreams }) => sum + activeStreams, 0),
     flush: (options?: FlushOptions) =>
       Effect.promise(() => flushActiveOperations(streaming(), options)),
     interruptTurns: Effect.promise(() => turns.interruptTurns(LAST_SAVE_MS)),
-
-    resolvedModel: onRegistry(SignIn.resolvedModel),
-    providerStatus: signIn(SignIn.providerStatus),
-    providerAuthMethods: signIn(SignIn.providerAuthMethods),
-    startProviderOauth: signIn(SignIn.startProviderOauth),
-    completeProviderOauth: signIn(SignIn.completeProviderOauth),
-    setProviderApiKey: signIn(SignIn.setProviderApiKey),
-    removeProviderAuth: signIn(SignIn.removeProviderAuth),
 
     handleStream: (body: unknown) =>
       Effect.tryPromise({
