@@ -2,7 +2,8 @@ import { type IncomingMessage, type ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { loopbackServer } from "../base/testing/loopback-server.ts";
-import { callAgentRpc, type AgentRpcTarget } from "./plain-client.ts";
+import type { AgentRpcTarget } from "./envelope.ts";
+import { callAgentRpc } from "./plain-client.ts";
 
 interface Envelope {
   readonly id: string;

@@ -129,8 +129,8 @@ function createSubtaskBridge({ runtime, model, context, cwd }: PreparedTurn) {
     parentSessionId: () => model.getSessionId(),
     workDir: cwd,
     agentRpcCall: createRpcSender({
-      rpcServerUrl: normalizeServerUrl(context.serverUrl),
-      apiToken: context.cliToken,
+      serverUrl: normalizeServerUrl(context.serverUrl),
+      cliToken: context.cliToken,
       orgId: context.orgId,
     }),
     turnStartedAtMs: Date.now(),

@@ -2,6 +2,7 @@
  * What the two tools share: the agent's lists in the cloud, read and saved whole. They run inside Pi,
  * outside the sandbox, and take the credentials from its environment at each call.
  */
+import { postRpcRequest } from "../../../agent-rpc/envelope.ts";
 import { isPlainRecord } from "../../../base/untyped-values.ts";
 import { newestToken } from "../../work-dir/newest-token.ts";
 import type { PiToolResult } from "../extension-api.ts";
@@ -11,13 +12,15 @@ export const RPC_LIMIT_MS = 30_000;
 type Fields = Readonly<Record<string, unknown>>;
 
 export function readAgentCredentials(env: NodeJS.ProcessEnv) {
-  const { HALVEX_AGENT_ID: agentId, HALVEX_JWT_TOKEN: token } = env;
+  const { HALVEX_AGENT_ID: agentId, HALVEX_JWT_TOKEN: cliToken } = env;
   const { HALVEX_SERVER_URL: serverUrl, HALVEX_ORG_ID: orgId } = env;
-  return agentId && token && serverUrl && orgId ? { agentId, token, serverUrl, orgId } : undefined;
+  return agentId && cliToken && serverUrl && orgId
+    ? { agentId, cliToken, serverUrl, orgId }
+    : undefined;
 }
 
 /**
- * `envFile` holds the newest message's token. `failureText` gets the response that holds no success, or
+ * `envFile` holds the newest message's token. `failureText` gets the reply that holds no success, or
  * nothing when there was none.
  */
 export function agentRpcCaller(
@@ -25,30 +28,21 @@ export function agentRpcCaller(
   envFile: string,
   failureText: (operation: string, response: Fields | undefined) => string,
 ) {
-  let requestCount = 0;
   return async (operation: string, fields: object, signal: AbortSignal | undefined) => {
     const credentials = readAgentCredentials(process.env);
     if (!credentials)
       throw new Error(`${toolName} is unavailable: missing Kelto agent credentials`);
-    const { agentId, token, serverUrl, orgId } = credentials;
-    const id = String(++requestCount);
-    const headers = [
-      ["authorization", `Bearer ${newestToken(envFile) ?? token}`],
-      ["x-organization-id", orgId],
-      ["x-halvex-agent-id", agentId],
-    ];
-    const payload = { agentId, ...fields };
-    const answer = await fetch(`${serverUrl}/api/agent/rpc`, {
-      method: "POST",
-      headers: { "Content-Type": "application/json" },
-      body: JSON.stringify({ _tag: "Request", id, tag: operation, payload, headers }),
-      signal: AbortSignal.any([AbortSignal.timeout(RPC_LIMIT_MS), ...(signal ? [signal] : [])]),
-    });
-    if (!answer.ok) throw new Error(`eRPC ${operation} failed: ${answer.status}`);
-    const response = recordsOf(await answer.json()).find(({ requestId }) => requestId === id);
-    const exit = response?.["_tag"] === "Exit" ? response["exit"] : undefined;
+    const { id, response } = await postRpcRequest(
+      { ...credentials, cliToken: newestToken(envFile) ?? credentials.cliToken },
+      operation,
+      { agentId: credentials.agentId, ...fields },
+      AbortSignal.any([AbortSignal.timeout(RPC_LIMIT_MS), ...(signal ? [signal] : [])]),
+    );
+    if (!response.ok) throw new Error(`eRPC ${operation} failed: ${response.status}`);
+    const reply = recordsOf(await response.json()).find(({ requestId }) => requestId === id);
+    const exit = reply?.["_tag"] === "Exit" ? reply["exit"] : undefined;
     if (isPlainRecord(exit) && exit["_tag"] === "Success") return exit["value"];
-    throw new Error(failureText(operation, response));
+    throw new Error(failureText(operation, reply));
   };
 }
 
