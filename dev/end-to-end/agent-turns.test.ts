@@ -78,6 +78,10 @@ it("thinks, works, plans, asks, delegates, fails, survives a reload and stops", 
     await status().toBe(end);
   };
 
+  await press("Talk for 20 s");
+  await expect.poll(desktop.log).toContain("Work dir:"); // OpenCode has yet to start
+  await turn("Stop", /SLOW$/, "stopped");
+
   await turn("Think", /Let me think\.Hello from the scripted model\.$/);
   expect(heard).toMatch(
     /You are a Kelto agent.*# Safety.*# Kelto Dynamic Agent Instructions.*Today is \d/,
@@ -143,7 +147,7 @@ it("a restart and a quit in the middle of an answer leave the chat interrupted",
   await shown().toMatch(/word 1 .*SLOW.*word 3 /s);
   const runIn = async (site: string, expression: string) => {
     using devTools = await openDevTools(home, site);
-    return (await devTools.send("Runtime.evaluate", { expression })).result.value;
+    return (await devTools.send("Runtime.evaluate", { expression }))?.result.value;
   };
   {
     using window = await openDevTools(home, origin);

@@ -58,10 +58,13 @@ it("hands over files that the user picked, and none that the page made up", asyn
     document.body.append(Object.assign(document.createElement("input"), { type: "file" }));
   });
   using devTools = await openDevTools(desktop.home, product.origin);
-  const { result } = await devTools.send("Runtime.evaluate", {
+  const input = await devTools.send("Runtime.evaluate", {
     expression: "document.body.lastElementChild",
   });
-  await devTools.send("DOM.setFileInputFiles", { files: [picked], objectId: result.objectId! });
+  await devTools.send("DOM.setFileInputFiles", {
+    files: [picked],
+    objectId: input!.result.objectId!,
+  });
   const prepared = await page.run(async (halvex) => {
     const [file] = (document.body.lastElementChild as HTMLInputElement).files!;
     const madeUp = halvex.prepareSqlHistoryZip(new File(["x"], "history.zip"));

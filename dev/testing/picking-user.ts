@@ -32,11 +32,11 @@ export function createPickingUser(home: string, browserFlags = ""): PickingUser 
     pick: (path) => writeFileSync(answer, path ?? ""),
     async putInto(selector, path) {
       using devTools = await openDevTools(home, "http://localhost:");
-      const { root } = await devTools.send("DOM.getDocument");
-      const { nodeId } = await devTools.send("DOM.querySelector", {
+      const { root } = (await devTools.send("DOM.getDocument"))!;
+      const { nodeId } = (await devTools.send("DOM.querySelector", {
         nodeId: root.nodeId,
         selector,
-      });
+      }))!;
       await devTools.send("DOM.setFileInputFiles", { nodeId, files: [path] });
     },
   };

@@ -19,10 +19,11 @@ export function writeTestBrowser(folder: string, furtherFlags = ""): string {
 }
 
 export interface DevTools extends Disposable {
+  /** Gives nothing when the page closes first. */
   send<C extends keyof Commands>(
     command: C,
     ...params: Commands[C]["paramsType"]
-  ): Promise<Commands[C]["returnType"]>;
+  ): Promise<Commands[C]["returnType"] | undefined>;
 }
 
 /** Of the page that shows the site, in the application with this home folder. */
@@ -38,7 +39,6 @@ export async function openDevTools(home: string, site: string): Promise<DevTools
     const { id, result } = JSON.parse(String(data)) as { id: number; result: unknown };
     answers.get(id)?.(result);
   });
-  // A page that a command closes does not always answer it first.
   socket.addEventListener("close", () => answers.forEach((answer) => answer(undefined)));
   await once(socket, "open");
   return {
