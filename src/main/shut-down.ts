@@ -11,7 +11,7 @@ import type { ShellState } from "./shell-state.ts";
 import { showMainWindow } from "./window/window.ts";
 
 /** So long one streaming answer may take to be saved. */
-const FLUSH_MS = 3_000;
+export const FLUSH_MS = 3_000;
 /** So long all that is closed at the end may take. */
 const END_MS = 10_000;
 

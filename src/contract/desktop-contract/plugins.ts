@@ -36,7 +36,6 @@ export const DcpValidatePluginInputSchema = Schema.Struct({
   pluginPath: NonEmptyString,
 });
 
-/** What the window may rely on. The toolkit's record of this name is the strict one, for its files. */
 export const DcpValidationCheck = Schema.Struct({
   checkId: NonEmptyString,
   name: NonEmptyString,
@@ -45,8 +44,8 @@ export const DcpValidationCheck = Schema.Struct({
   details: OptionalAny,
 });
 
-/** The window's view of the toolkit's report (`dcp/contract/validation-report.ts`). */
 export const DcpValidationReport = Schema.Struct({
+  /** Digest of the report's JSON text without this member. */
   reportId: NonEmptyString,
   pluginId: NonEmptyString,
   pluginVersion: NonEmptyString,
@@ -74,6 +73,7 @@ export const DcpValidationReport = Schema.Struct({
     }),
   ),
   securityChecks: Schema.Struct({
+    /** True means that no leak was found. */
     secretLeakage: Schema.Boolean,
     sandboxCompliance: Schema.Boolean,
     networkHostsValid: Schema.Boolean,

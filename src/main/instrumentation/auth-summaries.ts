@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import type { Cookie, SentRequest } from "../../platform/desktop.ts";
 
 /** Only resolves relative addresses; no site can have this name. */
-const PLACEHOLDER_ORIGIN = "https://placeholder.invalid";
+export const PLACEHOLDER_ORIGIN = "https://placeholder.invalid";
 
 export type UrlSummary =
   | {

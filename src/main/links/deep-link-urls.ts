@@ -1,9 +1,7 @@
 /** Which page of the product a link of the application's own scheme leads to. */
 import { buildSettings } from "../../contract/build-settings.ts";
 import { isLoopbackUrl } from "../../contract/web-origins.ts";
-
-/** Only resolves relative addresses; no site can have this name. */
-const PLACEHOLDER_ORIGIN = "https://placeholder.invalid";
+import { PLACEHOLDER_ORIGIN } from "../instrumentation/auth-summaries.ts";
 
 /** The sign-in page of the application, on the organisation's own host if the link names one. */
 export function authCallbackAppUrl(

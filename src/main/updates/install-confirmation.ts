@@ -1,8 +1,6 @@
 /** Keeps an installation from interrupting the agent's answers against the user's will. */
 import type { ShellState } from "../shell-state.ts";
-
-/** So long the agent server may take to save one answer. */
-const FLUSH_MS = 3_000;
+import { FLUSH_MS } from "../shut-down.ts";
 
 const BUTTONS = ["Keep working", "Install update"];
 
