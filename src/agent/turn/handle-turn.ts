@@ -60,7 +60,6 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
   }
 
   async function answer(body: unknown): Promise<ReadableStream<Uint8Array>> {
-    quit.signal.throwIfAborted();
     const receivedAt = Date.now();
     const request = decodeStreamRequest(body);
     const streamId = resolveStreamId(request);
@@ -68,6 +67,7 @@ export function createTurnHandler(runtimes: TurnRuntimes) {
     const question = newestQuestion(request.messages);
     const known = knownAnswer(state, request, streamId, question);
     if (known !== undefined) return known;
+    quit.signal.throwIfAborted();
 
     const entry = getOrCreateStreamEntry(state, streamId, question);
     const context = request.localAgentContext;
