@@ -69,6 +69,7 @@ const Body = Schema.declare(
   },
 );
 
+/** @public */
 export const ExternalHttpSourceRequestSchema = Schema.Struct({
   method: Schema.Literal("GET", "POST"),
   path: Schema.String.pipe(
@@ -127,6 +128,7 @@ export const ExternalHttpAuth = Schema.Union(
 );
 export type ExternalHttpAuth = typeof ExternalHttpAuth.Type;
 
+/** @public */
 export const ExternalHttpConnectionSchema = Schema.Struct({
   name: Schema.String.pipe(Schema.minLength(1), Schema.maxLength(200)),
   baseUrl: Schema.String.pipe(Schema.minLength(1), Schema.maxLength(4096)),

@@ -10,6 +10,7 @@ import {
 } from "../contract/desktop-contract/channels.ts";
 import type { Bridge } from "./page-bridge-members.ts";
 
+/** @public */
 export type DesktopApi = ReturnType<typeof createDesktopApi>;
 
 export function createDesktopApi(bridge: Bridge) {

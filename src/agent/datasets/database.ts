@@ -36,6 +36,7 @@ export const withAgentDuckDbConnection = <A, E>(
     }).pipe(Effect.uninterruptible);
   }).pipe(Effect.scoped);
 
+/** Whether it can be opened, for programs that start an agent elsewhere. @public */
 export const checkAgentDuckDb = Effect.fn("cliAgent.startup.ensureDuckDB")(function* (
   path: string,
 ) {

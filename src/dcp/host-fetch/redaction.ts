@@ -53,6 +53,7 @@ export function redactSecretValues(text: string, values: readonly string[]): str
   return createSecretRedactor(values).redactText(text);
 }
 
+/** @public */
 export function redactSecretsDeep(value: unknown, values: readonly string[]): unknown {
   return createSecretRedactor(values).redactDeep(value);
 }

@@ -92,6 +92,7 @@ export type AppRuntimeSchema = typeof appRuntimeSchema;
 const from = createBuilder(appRuntimeSchema);
 type ById = { readonly args: string };
 
+/** @public */
 export const appRuntimeQueries = defineQueriesWithType<AppRuntimeSchema>()({
   elementsForDoc: defineQuery(({ args: docId }: ById) =>
     from.elements.where("docId", docId).orderBy("sortOrder", "asc"),

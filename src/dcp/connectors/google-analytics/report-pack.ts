@@ -78,6 +78,7 @@ class GaReportPackError extends Data.TaggedError("GaReportPackError")<{
   readonly message: string;
 }> {}
 
+/** @public */
 export const validateGaReportPack = Effect.fn("gaReportPack.validate")(function* (
   pack: GaReportPack,
 ) {

@@ -13,7 +13,7 @@ export interface UpdateFeedSettings {
   readonly publicKey: string;
 }
 
-/** The answer of the feed. The signature (base64) is that of the text's UTF-8 bytes. */
+/** The answer of the feed. The signature (base64) is that of the text's UTF-8 bytes. @public */
 export interface SignedUpdate {
   readonly signed: string;
   readonly signature: string;
