@@ -10,11 +10,11 @@ it.each([
 ])("an agent in $folder gets no skills of other places", ({ folder, places }) => {
   const root = temporaryFolder();
   writeFiles(root, { "home/repository/.git/HEAD": "" });
-  const found = skillFolders("/work", `${root}/${folder}`);
+  const found = skillFolders("/chat", `${root}/${folder}`);
   const ofPlaces = places.flatMap((place) =>
     [".claude/skills", ".agents/skills"].map((skills) =>
       `${root}/${place}/${skills}`.replace("//", "/"),
     ),
   );
-  expect(found).toEqual(["/work/.opencode/skills", ...ofPlaces]);
+  expect(found).toEqual(["/chat/.opencode/skills", ...ofPlaces]);
 });
