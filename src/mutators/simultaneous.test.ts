@@ -48,13 +48,41 @@ async function deleteChats(): Promise<Call[]> {
   return [parent, ...children].map((agentId) => server.agents.deleteAgent({ agentId }));
 }
 
-it.each(Object.entries({ sortBlocks, sortProjects, deleteNodes, deleteChats }))(
-  "%s: two at once never wait for each other",
-  async (_name, prepare) => {
-    for (let round = 0; round < 8; round += 1) {
-      const failures = await failuresOf((await prepare()).map((call) => db.run(call)));
-      // Who comes second may well find a chat gone.
-      expect(failures.filter((message) => !/^Agent .* not found$/.test(message))).toEqual([]);
-    }
-  },
-);
+/** Saving a report writes its links anew, and the deletion takes out the same ones. */
+async function saveAndDeleteCharts(): Promise<Call[]> {
+  const reportId = await db.insert("reports", { created_by: "me" });
+  const visualizationIds = await times(async () => {
+    const visualization_id = await db.insert("dag_visualizations");
+    await db.insert("dag_visualization_versions", { visualization_id, version_ordinal: 1 });
+    return visualization_id;
+  });
+  const save = (currentVersionId: string | null) =>
+    server.reports.updateReportContent({
+      reportId,
+      content: visualizationIds.map((visualizationId) => ({ type: "chart", visualizationId })),
+      autosave: true,
+      newVersionId: randomUUID(),
+      currentVersionId,
+      currentVersionNumber: null,
+      currentVersionReportItems: [],
+      currentVersionReportNodeItems: [],
+      timestamp,
+    });
+  await db.run(save(null));
+  const { current_version_id } = await db.row("reports", reportId);
+  const without = { nodeIds: [], reportItemIds: [], reportNodeItemIds: [], timestamp };
+  return [
+    save(current_version_id),
+    server.flows.deleteNodeCascade({ visualizationIds, ...without }),
+  ];
+}
+
+it.each(
+  Object.entries({ sortBlocks, sortProjects, deleteNodes, deleteChats, saveAndDeleteCharts }),
+)("%s: two at once never wait for each other", async (_name, prepare) => {
+  for (let round = 0; round < 8; round += 1) {
+    const failures = await failuresOf((await prepare()).map((call) => db.run(call)));
+    // Who comes second may well find a chat gone.
+    expect(failures.filter((message) => !/^Agent .* not found$/.test(message))).toEqual([]);
+  }
+});

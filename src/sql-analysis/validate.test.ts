@@ -130,7 +130,8 @@ select top 5 [status], total = sum(amount), count_big(*), stdevp(amount) from or
 select datename(month, order_date), datepart(yy, order_date), convert(varchar, id), x.r from orders o cross apply (select top 1 reason r from refunds where order_id = o.id) x
 with t as (select 1 as n union all select n + 1 from t where n < 3) select n from t
 select column_name from information_schema.columns
-select name from master.sys.tables`,
+select name from master.sys.tables
+select name from sysobjects`,
   starrocks: `
 select status, ndv(id), group_concat(status), bitmap_union_count(to_bitmap(id)) from orders group by status
 select unnest from orders, unnest(tags)
@@ -174,6 +175,13 @@ it("completes a dataset from the cloud that documents a system view, and leaves 
     [],
   );
   expect([catalog.size, entry.columnSchema.length]).toEqual([1, 1]);
+});
+
+it("knows the columns of a dataset that is only named like a system view", async () => {
+  const catalog = new Map([["pg_orders", dataset("pg_orders", "id INT")]]);
+  expect(await errorsOf("select idd from pg_orders", "postgres", catalog)).toEqual([
+    expect.stringContaining("Field 'idd'"),
+  ]);
 });
 
 it("takes the whole row of a table that is named with its schema", async () => {

@@ -44,6 +44,7 @@ function mergeDatasetColumnSchema(
   );
   return {
     ...entry,
+    databaseId: additional.databaseId,
     columnSchema: [...physicalColumnsOf(entry), ...added],
     dimensions: { ...entry.dimensions, ...Object.fromEntries(dimensions) },
   };

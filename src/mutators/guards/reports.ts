@@ -34,7 +34,7 @@ export interface GuardedReport extends ReportSharing {
   readonly currentVersionChangeDescription: string | null;
   readonly currentVersionLockfile: unknown;
   readonly currentVersionCreatedBy: string | null;
-  /** The one on which the current version was begun. */
+  /** The one on which the current version was begun. Nothing when several have its number, as after a restored version. */
   readonly previousVersionId: string | null;
 }
 
@@ -68,9 +68,9 @@ export async function requireReportAccess(
        v.version_number as "currentVersionNumber", v.content as "currentVersionContent",
        v.change_description as "currentVersionChangeDescription", v.lockfile as "currentVersionLockfile",
        v.created_by as "currentVersionCreatedBy",
-       (select p.id from report_versions p
+       (select (array_agg(p.id))[1] from report_versions p
         where p.report_id = r.id and p.version_number = v.version_number - 1
-        limit 1) as "previousVersionId"
+        having count(*) = 1) as "previousVersionId"
      from ${REPORT_WITH_GRANT}
      left join report_versions v
        on v.id = r.current_version_id and v.report_id = r.id and v.organization_id = $2

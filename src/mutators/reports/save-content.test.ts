@@ -101,6 +101,17 @@ it("never writes over a colleague's draft, and takes two autosaves one right aft
   );
 });
 
+it("takes no version for the edited one that only has its number, as after a restored version", async () => {
+  const reportId = await newReport();
+  const first = await save(reportId);
+  const replaced = await save(reportId);
+  await db.rows("update reports set current_version_id = $2 where id = $1", reportId, first.id);
+  await save(reportId);
+  await save(reportId, { content: "further", autosave: true });
+  const onReplaced = { content: "old", autosave: true, currentVersionId: replaced.id };
+  await expect(save(reportId, onReplaced)).rejects.toThrow("changed before this save");
+});
+
 it("stores what was pasted without the characters that PostgreSQL refuses", async () => {
   const pasted = [{ "na\0me": "a\0b\ud83d" }];
   expect((await save(await newReport(), { content: pasted })).content).toEqual([

@@ -55,7 +55,10 @@ export async function updateReportContent(save: Save): Promise<void> {
   // A client cannot tell whose draft it is, and predicts its own.
   const isOwnDraft = isDraft && (!stored || stored.currentVersionCreatedBy === ctx.userId);
   // The caller may not have heard yet that its last autosave began this draft.
-  const isBegunOnEdited = isOwnDraft && stored?.previousVersionId === args.currentVersionId;
+  const isBegunOnEdited =
+    isOwnDraft &&
+    args.currentVersionId !== null &&
+    stored?.previousVersionId === args.currentVersionId;
   if (baseId !== args.currentVersionId && !isBegunOnEdited) {
     throw new ReportVersionConflictError({
       message: `Report ${reportId} changed before this save`,

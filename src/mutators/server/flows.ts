@@ -1,6 +1,10 @@
 /** The server's `flows`: it checks what a node is to be built on before it writes as a client does. */
 import { Effect } from "effect";
-import { ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
+import {
+  type MutatorContext,
+  type ServerTx,
+  ZeroMutatorExecutionError,
+} from "../../shared/mutator-environment.ts";
 import type { NodeSpec } from "../../shared/nodes/node-spec.ts";
 import { dataBindingNodeIds } from "../../shared/reports/report-references.ts";
 import { type Mutation, defineMutator } from "../framework/define-mutator.ts";
@@ -112,11 +116,35 @@ async function insertCheckedNode(
   await insertNode(mutation, spec);
 }
 
-/** The caller's lists of links are what its replica happened to hold; the server finds them itself. */
+/**
+ * The caller's lists of links are what its replica happened to hold; the server finds them itself,
+ * and again once their reports are locked: a save may have written them anew in the meantime.
+ */
 async function deleteWithCurrentLinks(mutation: Mutation<typeof DeleteNodeCascadeArgs.Type>) {
   const { args, ctx } = mutation;
   const tx = serverOnly(mutation.tx, "Server cascade override");
-  const links = await query<{ kind: "visualization" | "node"; id: string; reportId: string }>(
+  const reportIds = new Set((await currentLinks(tx, ctx, args)).map(({ reportId }) => reportId));
+  for (const reportId of [...reportIds].toSorted()) {
+    await requireReportAccess(tx, ctx, reportId, "edit", { lock: true });
+  }
+  await rejectPrivateNodeTargets(tx, ctx, { nodeIds: args.nodeIds });
+  const links = await currentLinks(tx, ctx, args);
+  const idsOf = (kind: string) =>
+    links.filter((link) => link.kind === kind && reportIds.has(link.reportId)).map(({ id }) => id);
+  await deleteNodeCascade({
+    tx,
+    ctx,
+    args: { ...args, reportItemIds: idsOf("visualization"), reportNodeItemIds: idsOf("node") },
+  });
+}
+
+/** What the current versions of reports show of these nodes and visualizations. */
+function currentLinks(
+  tx: ServerTx,
+  { orgId }: MutatorContext,
+  { visualizationIds, nodeIds }: typeof DeleteNodeCascadeArgs.Type,
+) {
+  return query<{ kind: "visualization" | "node"; id: string; reportId: string }>(
     tx,
     `select link.kind, link.id, r.id as "reportId"
      from (
@@ -128,16 +156,6 @@ async function deleteWithCurrentLinks(mutation: Mutation<typeof DeleteNodeCascad
      ) link
      join report_versions v on v.id = link.report_version_id and v.organization_id = $1
      join reports r on r.id = v.report_id and r.current_version_id = v.id and r.organization_id = $1`,
-    [ctx.orgId, args.visualizationIds.filter(isUuid), args.nodeIds.filter(isUuid)],
+    [orgId, visualizationIds.filter(isUuid), nodeIds.filter(isUuid)],
   );
-  for (const reportId of new Set(links.map((link) => link.reportId))) {
-    await requireReportAccess(tx, ctx, reportId, "edit");
-  }
-  await rejectPrivateNodeTargets(tx, ctx, { nodeIds: args.nodeIds });
-  const idsOf = (kind: string) => links.filter((link) => link.kind === kind).map(({ id }) => id);
-  await deleteNodeCascade({
-    tx,
-    ctx,
-    args: { ...args, reportItemIds: idsOf("visualization"), reportNodeItemIds: idsOf("node") },
-  });
 }

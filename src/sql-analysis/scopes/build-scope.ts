@@ -205,7 +205,7 @@ function tableReferenceOf(
   if (!dataset && unnestsPaths && resolveColumnPrefix(project ?? db, scope)?.alias !== undefined) {
     return opaqueRelation(node, scope);
   }
-  const isSystemTable = catalog.isSystemTable(tableNodeName(node));
+  const isSystemTable = catalog.isSystemTable(tableNodeName(node), dataset);
   const isUnknown = dataset === undefined && (!isSystemTable || unresolvedMessage !== undefined);
   return { ...table, dataset, unresolvedMessage, isUnknown, isSystemTable };
 }

@@ -4,7 +4,11 @@ import type {
   DatasetCatalogEntry,
   DatasetJoin,
 } from "../../sql/catalogs/dataset-catalog.ts";
-import { findSystemView, isSystemTable } from "../../sql/catalogs/system/system-catalog.ts";
+import {
+  findSystemView,
+  isSystemTable,
+  SYSTEM_DATABASE_ID,
+} from "../../sql/catalogs/system/system-catalog.ts";
 import { sameName } from "../syntax-tree.ts";
 
 export interface CatalogTable {
@@ -50,8 +54,10 @@ export class CatalogTables {
     return lookUp(table.catalog, table.db, table.name) ?? lookUp(table.db, table.name);
   }
 
-  isSystemTable(name: string): boolean {
-    return isSystemTable(name, this.dialect);
+  isSystemTable(name: string, dataset: CatalogTable | undefined): boolean {
+    return dataset
+      ? dataset.entry.databaseId === SYSTEM_DATABASE_ID
+      : isSystemTable(name, this.dialect);
   }
 
   /** Those of all entries. */

@@ -12,7 +12,7 @@ import { snowflakeSystemCatalog } from "./snowflake.ts";
 import { starrocksSystemCatalog } from "./starrocks.ts";
 import { trinoSystemCatalog } from "./trino.ts";
 
-const SYSTEM_DATABASE_ID = "system";
+export const SYSTEM_DATABASE_ID = "system";
 
 const tables = new Map([
   ["bigquery", bigquerySystemCatalog],
@@ -29,7 +29,8 @@ const SYSTEM_NAMES: Readonly<Record<string, RegExp>> = {
   bigquery: /(?:^|\.)__\w+__$/,
   databricks: /^system\./,
   duckdb: /(?:^|\.)(?:pg_catalog\.\w+|(?:pg|duckdb|sqlite)_\w+)$/,
-  mssql: /(?:^|\.)sys\.\w+$/,
+  mssql:
+    /^msdb\.|(?:^|\.)sys(?:\.\w+|columns|comments|databases|indexes|logins|objects|processes|types|users)$/,
   postgres: /(?:^|\.)(?:pg_catalog\.\w+|pg_\w+)$/,
   redshift: /(?:^|\.)(?:pg_catalog\.\w+|(?:pg|stl|stv|svv|svl|svcs|sys)_\w+)$/,
   snowflake: /^snowflake\./,
@@ -40,7 +41,8 @@ const INFORMATION_SCHEMA = /(?:^|\.)information_schema\./;
 
 /**
  * Whether the warehouse itself keeps a table of this name. The views listed here are a selection,
- * of each view's columns too, so nothing that is missing from them counts as unknown.
+ * of each view's columns too, so nothing that is missing from them counts as unknown. Ask only about
+ * names without a dataset: people call tables of their own `pg_orders` too.
  */
 export function isSystemTable(name: string, dialect: string | undefined): boolean {
   const written = name.toLowerCase();
