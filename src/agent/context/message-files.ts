@@ -11,15 +11,20 @@ const SHOWN_TYPES = {
   pi: /^image\/(?:png|jpe?g|gif|webp)$/i,
 };
 
-/** Every other file goes into the agent's work directory, and the model reads where it lies. */
+/**
+ * Every other file goes into the agent's work directory, and the model reads where it lies. So do the files
+ * of earlier turns, of which it gets only the words.
+ */
 export async function placeMessageFiles(
   messages: readonly UIMessage[],
   runtime: { readonly mode: keyof typeof SHOWN_TYPES; readonly workDir: string },
 ): Promise<UIMessage[]> {
   const { mode, workDir } = runtime;
-  const isShown = ({ mediaType }: FileUIPart) => SHOWN_TYPES[mode].test(mediaType);
+  const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
   return Promise.all(
-    messages.map(async (message) => {
+    messages.map(async (message, index) => {
+      const isShown = ({ mediaType }: FileUIPart) =>
+        index > lastAnswer && SHOWN_TYPES[mode].test(mediaType);
       if (message.role !== "user") return message;
       const parts = message.parts.map(async (part) =>
         part.type === "file" && !isShown(part) ? placed(part, workDir) : part,

@@ -307,6 +307,7 @@ it("after a refused file the chat goes on in another session", async () => {
   await refused.answer;
   const next = await startTurn({ messages: [message, EARLIER[1], userSays("Go on", "m2")] });
   expect(next.model.sessionId).not.toBe(refused.model.sessionId);
+  expect(JSON.stringify(next.model.prompt[0])).toMatch(/Look.*\(image\/png\)\. It lies at \//);
 });
 
 it("of overlapping turns only the newest is saved, from its answer's first word on", async () => {
@@ -321,6 +322,8 @@ it("of overlapping turns only the newest is saved, from its answer's first word 
   expect(cloud.statuses()).toMatchObject([{ status: "stopped", messages: [{ id: "m1" }, {}] }]);
 
   const newer = await startTurn({ messages: [userSays("Hi"), userSays("And?", "m3")] });
+  const roles = newer.model.prompt.map(({ role }) => role);
+  expect(roles).toEqual(["user", "assistant", "user"]); // its session has heard the first one already
   newer.model.say("New");
   newer.model.finish();
   await newer.answer;

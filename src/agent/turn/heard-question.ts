@@ -22,6 +22,26 @@ export function knowsChat(
   return nextQuestion < 0 || later.findLastIndex(({ role }) => role === "assistant") < nextQuestion;
 }
 
+/**
+ * A message can come while the one before it is still answered. The session has that one already, and would
+ * carry it out a second time: so an answer stands in the chat between the two.
+ */
+export function markHeardQuestion(
+  messages: readonly UIMessage[],
+  heard: HeardQuestion | undefined,
+): UIMessage[] {
+  const at = messages.findLastIndex((message) => isQuestion(message) && message.id === heard?.id);
+  const next = messages[at + 1];
+  if (at < 0 || next === undefined || !isQuestion(next)) return [...messages];
+  const text = "(This was still being answered when the next message came.)";
+  const answer: UIMessage = {
+    id: `${heard?.id}-answer`,
+    role: "assistant",
+    parts: [{ type: "text", text }],
+  };
+  return messages.toSpliced(at + 1, 0, answer);
+}
+
 const isQuestion = ({ role }: UIMessage) => role === "user";
 
 /** Without what a turn adds about attached files. */

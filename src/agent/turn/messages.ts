@@ -40,10 +40,7 @@ export function markSilentAnswers(messages: readonly UIMessage[]): UIMessage[] {
   });
 }
 
-/**
- * Of earlier turns a runtime gets only the words. The SDK would still fetch their files, and one whose
- * address has expired would fail every later turn.
- */
+/** For a session that goes on: it has got the files of earlier turns already. */
 export function withoutEarlierFiles(messages: readonly UIMessage[]): UIMessage[] {
   const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
   return messages.map((message, index) =>

@@ -20,6 +20,7 @@ import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { attachedRepositoriesSection } from "../prompts/repositories.ts";
 import { ensureDatabaseFolder } from "../work-dir/database-file.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
+import { markHeardQuestion } from "./heard-question.ts";
 import {
   markSilentAnswers,
   messageShapeSummary,
@@ -47,8 +48,11 @@ export async function prepareTurn(
   }
   const model = await openSession(turn, runtimes);
 
-  const newest = withoutEarlierFiles(markSilentAnswers(messages));
-  const sanitized = sanitizeMessages(await placeMessageFiles(newest, runtime));
+  const session = turn.state.localSessionsByKey.get(runtime.key);
+  const goesOn = session !== undefined && session.id === model.model.getSessionId();
+  const answered = markSilentAnswers(messages);
+  const news = goesOn ? withoutEarlierFiles(markHeardQuestion(answered, session.heard)) : answered;
+  const sanitized = sanitizeMessages(await placeMessageFiles(news, runtime));
   const modelMessages = await convertToModelMessages(sanitized, {
     ignoreIncompleteToolCalls: true,
     convertDataPart: (part) => renderContextDataPart(part),
