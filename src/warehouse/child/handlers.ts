@@ -143,6 +143,7 @@ function operationsOf(
     yield* Effect.log(
       `[warehouse-child] Execute${queries.warehouse}Query requestId=${requestId} ${place}${mark}`,
     );
+    void import("@duckdb/node-api").catch(() => {}); // writes the rows, and loads while the warehouse works
     const result = withColumns(yield* attempt(() => run(started, cancelled)));
     const storable = yield* attempt(() => toStorable(result));
     const file = yield* exportAndUploadResult({ ...storable, uploadUrl, localCacheKey });
