@@ -6,7 +6,11 @@ import { join } from "node:path";
 import { errorMessageWithCause } from "../base/error-cause.ts";
 import { buildSettings } from "../contract/build-settings.ts";
 import { createChromiumDesktop } from "../platform/chromium/desktop.ts";
-import { flushCrashReports, reportException } from "./instrumentation/crash-reports.ts";
+import {
+  flushCrashReports,
+  reportException,
+  startCrashReports,
+} from "./instrumentation/crash-reports.ts";
 import { startInstrumentation } from "./instrumentation/instrument.ts";
 import { createServiceLoaders } from "./service-loaders.ts";
 import { WINDOW_BACKGROUND } from "./shell-settings.ts";
@@ -28,7 +32,7 @@ const desktop = createChromiumDesktop({
 
 const loaders = createServiceLoaders(desktop, mainScripts);
 
-await startInstrumentation(desktop.app, checkout);
+startInstrumentation(desktop.app, checkout);
 try {
   const { loadShell } = await import("./shell.ts");
   await loadShell({ desktop, loaders, mainScripts, worktreeSlug: desktopWorktreeSlug(checkout) });
@@ -41,6 +45,7 @@ try {
     `${errorMessageWithCause(error)}\n\nMore in ${log}`,
   );
   try {
+    await startCrashReports(); // it may have failed before their turn
     reportException(error);
     await flushCrashReports(REPORT_MS);
   } catch (reportError) {

@@ -12,6 +12,7 @@ import {
   readEnvironmentFile,
   writeHotRestartMarker,
 } from "./dev-files.ts";
+import { startReporting } from "./instrumentation/instrument.ts";
 import type { LaunchGuardDecision } from "./services.ts";
 import { readShellSettings } from "./shell-settings.ts";
 import { createShellState, type ServiceLoaders, type ShellState } from "./shell-state.ts";
@@ -62,6 +63,7 @@ export async function loadShell(options: ShellOptions): Promise<void> {
   const stopHearingQuit = app.on("quitRequested", () => void (shell.isQuitting = true));
 
   await nextTurn(); // an import compiles at once, and would come before the start of the browser
+  await startReporting();
   handlers = await import("./shell-handlers.ts");
   stopHearingQuit();
   handlers.registerHandlers(shell, { mainScripts, devWorktree });

@@ -35,9 +35,9 @@ const UNREPORTED_LINES = [
 let sentry: typeof import("../../contract/crash-report-client.ts") | undefined;
 let reportedUser: ReportedUser | undefined;
 
-/** Wraps the console that it finds, so whatever else takes the console over comes first. */
+/** Once. Wraps the console that it finds, so whatever else takes the console over comes first. */
 export async function startCrashReports(): Promise<void> {
-  if (!buildSettings.isPackaged || crashReportDsn === "") return;
+  if (!buildSettings.isPackaged || crashReportDsn === "" || sentry !== undefined) return;
   const Sentry = await import("../../contract/crash-report-client.ts");
   const client = Sentry.init({
     dsn: crashReportDsn,

@@ -26,10 +26,11 @@ async function runMainProcess(
   writeFileSync(
     script,
     `globalThis.KELTO_BUILD_SETTINGS = ${JSON.stringify(settings)};
-    const { startInstrumentation } = await import(${JSON.stringify(new URL("./instrument.ts", import.meta.url))});
+    const { startInstrumentation, startReporting } = await import(${JSON.stringify(new URL("./instrument.ts", import.meta.url))});
     const reports = await import(${JSON.stringify(new URL("./crash-reports.ts", import.meta.url))});
     const app = { isPackaged: ${options.isPackaged}, folders: { userData: ${JSON.stringify(temporaryFolder())}, logs: ${JSON.stringify(logs)} }, setName(name) { this.name = name; } };
-    await startInstrumentation(app, "/home/ada/kelto");
+    startInstrumentation(app, "/home/ada/kelto");
+    await startReporting();
     console.info("I am", app.name);
     ${program}`,
   );
