@@ -1,7 +1,7 @@
 /** One statement on Databricks, in a session of its own. */
 import type { DBSQLClient } from "@databricks/sql";
 import type IOperation from "@databricks/sql/dist/contracts/IOperation.js";
-import { isPassingStatus, repeatStep } from "../../../base/repeat-step.ts";
+import { repeatStep } from "../../../base/repeat-step.ts";
 import { unlessAborted } from "../../../base/unless-aborted.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 import type { DatabricksConnectionParams } from "../../ipc-protocol.ts";
@@ -20,6 +20,8 @@ import type { DatabricksResult } from "./result-columns.ts";
 const BATCH_ROWS = 50_000;
 /** As long as a warehouse may take to start. */
 const SESSION_LIMIT_MS = 300_000;
+/** Too many requests, and not available now. */
+const BUSY_STATUSES = new Set<unknown>([429, 503]);
 /** Of the Thrift protocol's `TTypeId`. */
 const DECIMAL_TYPE_ID = 15;
 /** Of its `TOperationState`: initialized, running and pending. */
@@ -107,7 +109,7 @@ async function openSession(
 
 /** So a warehouse answers that has stopped since its client was made, until it is up again. */
 const isBusy = (error: unknown): boolean =>
-  isObjectRecord(error) && isPassingStatus(Number(error["statusCode"]));
+  isObjectRecord(error) && BUSY_STATUSES.has(error["statusCode"]);
 
 async function closeInTurn(opened: readonly { close(): Promise<unknown> }[]): Promise<void> {
   for (const each of opened) await closeQuietly(each);
