@@ -103,7 +103,7 @@ function fingerprintFromStat(input, context, stat) {
       "path:" + input.storedPath,
       "size:" + stat.size,
       "mtime:" + stat.mtimeMs,
-      "parse:" + JSON.stringify({ columnNames, delimiter, hasHeaders, rules: 2 }),
+      "parse:" + JSON.stringify({ columnNames, delimiter, hasHeaders, rules: 3 }),
     ],
     strength: "weak",
     observedAt: context.now.toISOString(),
@@ -199,11 +199,11 @@ function rowsToObjects(given, { hasHeaders, columnNames, delimiter }) {
   const separator = delimiter ?? SEPARATOR_LINE.exec(given)?.[1] ?? findSeparator(text, hasHeaders);
   const lines = parseRows(text, separator);
   const header = hasHeaders ? (lines.next().value ?? []) : columnNames;
-  const codes = []; // by column: it has numbers such as 01234, whose zero counts
+  const texts = []; // by column: one cell is a text, so 12.10 beside A-7 must keep its last zero
   let width = 0;
   for (const cells of parseRows(text, separator).drop(hasHeaders ? 1 : 0)) {
     width = Math.max(width, cells.length);
-    for (let at = 0; at < cells.length; at++) codes[at] ||= isCode(cells[at]);
+    for (let at = 0; at < cells.length; at++) texts[at] ||= typeof normalizeValue(cells[at]) === "string";
   }
   const names = uniqueNames(header ?? Array(width).fill(""));
   // A copy of this has every column as its own member, also one that is called __proto__.
@@ -211,7 +211,7 @@ function rowsToObjects(given, { hasHeaders, columnNames, delimiter }) {
   const rows = [];
   for (const cells of lines) {
     const row = { ...blank };
-    for (let at = 0; at < names.length; at++) row[names[at]] = normalizeValue(cells[at] ?? "", codes[at]);
+    for (let at = 0; at < names.length; at++) row[names[at]] = normalizeValue(cells[at] ?? "", texts[at]);
     rows.push(row);
   }
   return { names: rows.length > 0 ? names : [], rows };
@@ -231,16 +231,12 @@ function uniqueNames(given) {
   });
 }
 
-function isCode(cell) {
-  return !(cell.charCodeAt(0) > 0x30) && /^\s*-?0\d+(?:\.\d+)?\s*$/.test(cell);
-}
-
 function normalizeValue(cell, isText) {
   const text = cell.trim();
   if (text === "") return null;
   if (isText) return cell;
   if (text[0] > "9") return /^(?:true|false)$/i.test(text) ? text.length === 4 : cell;
-  if (!/^-?\d+(?:\.\d+)?$/.test(text)) return cell;
+  if (!/^-?(?:0|[1-9]\d*)(?:\.\d+)?$/.test(text)) return cell; // the first zero of 01234 counts
   const number = Number(text);
   // A long whole number is a name of something, and must keep its last digits.
   const fits = text.includes(".") ? Number.isFinite(number) : Number.isSafeInteger(number);

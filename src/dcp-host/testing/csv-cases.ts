@@ -113,6 +113,15 @@ export const csvCases: readonly CsvCase[] = [
     ],
   },
   {
+    what: "article numbers, some of which look like numbers",
+    content: "article,size\nA-7,1.50\n12.10,XL\n",
+    columns: "article:string size:string",
+    rows: [
+      ["A-7", "1.50"],
+      ["12.10", "XL"],
+    ],
+  },
+  {
     what: "columns of one name",
     content: "amount,Amount,amount_2,,amount\n1,2,3,4,5\n",
     columns: "amount:integer Amount_3:integer amount_2:integer column_4:integer amount_4:integer",
