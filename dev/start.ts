@@ -68,8 +68,10 @@ if (product !== undefined) {
     HALVEX_DCP_PLUGIN_WORKSPACE: workspace,
   });
 }
+let isStopping = false;
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.on(signal, () => {
+    isStopping = true;
     const areEnding = [...running].map((desktop) => desktop.kill(signal));
     if (!areEnding.includes(true)) process.exit(1); // else the command ends with them
   });
@@ -86,7 +88,8 @@ function launch(script: string): void {
   let isForPeople = false;
   for (const input of [desktop.stdout, desktop.stderr]) {
     createInterface({ input }).on("line", (line) => {
-      lastLines.splice(0, lastLines.length - MAX_LAST_LINES, line);
+      lastLines.push(line);
+      if (lastLines.length > MAX_LAST_LINES) lastLines.shift();
       // This record and its indented lines tell where to find everything.
       const begins = line.startsWith(IS_RUNNING);
       isForPeople = begins || (isForPeople && line.startsWith("  "));
@@ -96,7 +99,7 @@ function launch(script: string): void {
   running.add(desktop);
   desktop.on("close", async (code, signal) => {
     running.delete(desktop);
-    if (code !== 0 && signal === null) console.error(lastLines.join("\n"));
+    if (code !== 0 && !isStopping) console.error(lastLines.join("\n"));
     if (running.size > 0) return;
     entryPage.close();
     await product?.close();

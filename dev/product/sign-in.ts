@@ -44,7 +44,8 @@ export function signInRoute(sessions: Sessions = new Map()): Route {
         }
         const newSession = randomUUID();
         sessions.set(newSession, { person: PERSON, token: randomUUID() });
-        return goTo("/", `${SESSION_COOKIE}=${newSession}`);
+        // With an age, it outlives the browser, which ends with its last window.
+        return goTo("/", `${SESSION_COOKIE}=${newSession}; Max-Age=86400`);
       }
       case "/sign-out":
         sessions.delete(session ?? "");
