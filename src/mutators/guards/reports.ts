@@ -34,8 +34,11 @@ export interface GuardedReport extends ReportSharing {
   readonly currentVersionChangeDescription: string | null;
   readonly currentVersionLockfile: unknown;
   readonly currentVersionCreatedBy: string | null;
-  /** The one on which the current version was begun. Nothing when several have its number, as after a restored version. */
-  readonly previousVersionId: string | null;
+  /**
+   * The colleague's draft on which the current one was begun. Nothing when several versions have its number,
+   * as after a restored version.
+   */
+  readonly colleaguesDraftId: string | null;
 }
 
 const SHARING_COLUMNS = `
@@ -70,7 +73,9 @@ export async function requireReportAccess(
        v.created_by as "currentVersionCreatedBy",
        (select (array_agg(p.id))[1] from report_versions p
         where p.report_id = r.id and p.version_number = v.version_number - 1
-        having count(*) = 1) as "previousVersionId"
+        having count(*) = 1 and bool_and(
+          p.created_by <> $3 and p.change_description = v.change_description
+        )) as "colleaguesDraftId"
      from ${REPORT_WITH_GRANT}
      left join report_versions v
        on v.id = r.current_version_id and v.report_id = r.id and v.organization_id = $2

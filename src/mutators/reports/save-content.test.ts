@@ -112,6 +112,14 @@ it("takes no version for the edited one that only has its number, as after a res
   await expect(save(reportId, onReplaced)).rejects.toThrow("changed before this save");
 });
 
+it("tells a second tab that still shows the version before the first tab's draft", async () => {
+  const reportId = await newReport();
+  const { id } = await save(reportId);
+  await save(reportId, { content: "first tab", autosave: true });
+  const second = { content: "second tab", autosave: true, currentVersionId: id };
+  await expect(save(reportId, second)).rejects.toThrow("changed before this save");
+});
+
 it("stores what was pasted without the characters that PostgreSQL refuses", async () => {
   const pasted = [{ "na\0me": "a\0b\ud83d" }];
   expect((await save(await newReport(), { content: pasted })).content).toEqual([

@@ -54,11 +54,11 @@ export async function updateReportContent(save: Save): Promise<void> {
   const isDraft = baseId !== null && base.currentVersionChangeDescription === AUTOSAVED_DRAFT;
   // A client cannot tell whose draft it is, and predicts its own.
   const isOwnDraft = isDraft && (!stored || stored.currentVersionCreatedBy === ctx.userId);
-  // The caller may not have heard yet that its last autosave began this draft.
+  // The caller may not have heard yet that its last autosave began this draft, in place of the colleague's.
   const isBegunOnEdited =
     isOwnDraft &&
     args.currentVersionId !== null &&
-    stored?.previousVersionId === args.currentVersionId;
+    stored?.colleaguesDraftId === args.currentVersionId;
   if (baseId !== args.currentVersionId && !isBegunOnEdited) {
     throw new ReportVersionConflictError({
       message: `Report ${reportId} changed before this save`,
