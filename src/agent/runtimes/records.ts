@@ -78,7 +78,7 @@ export interface SharedRuntime extends HarnessSessionHolder {
   requestDirectory: string;
   readonly triggerContextEnv: Readonly<Record<string, string>>;
   /** Absent without an agent. */
-  readonly briefing?: Briefing | undefined;
+  briefing?: Briefing | undefined;
   /** Turns that have been given this runtime and do not stream yet. They keep it alive too. */
   preparingTurns: number;
   activeStreams: number;
