@@ -148,7 +148,7 @@ async function npm(...args) {
 function layOutResources() {
   const opencode = `node_modules/opencode-${process.platform}-${process.arch}/bin/opencode`;
   provideLink(`dist/binaries/${process.arch}/opencode`, opencode);
-  provideLink("dist/resources/bin/node", "node_modules/node/bin/node");
+  provideLink("dist/resources/bin/node", "node_modules/.bin/node");
   provideLink("dist/resources/bin/duckdb", "dev/duckdb-command.mjs");
 
   // OpenCode installs nothing where it finds these. Plugins that import only types need no more.

@@ -70,7 +70,7 @@ export async function makeAppFolder(options: {
 async function layOutResources(folder: string, product: string | undefined): Promise<void> {
   const isGiven = (name: string) => product !== undefined && existsSync(join(product, name));
   const programs = {
-    "bin/node": () => "node_modules/node/bin/node",
+    "bin/node": () => "node_modules/.bin/node",
     "bin/opencode": pinnedOpencode,
     "bin/rg": installedRipgrep,
   };
