@@ -75,7 +75,7 @@ async function installPackages() {
     console.log("Installing the packages, which takes a minute or two …");
     await npm("ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
     await npm("rebuild", ...Object.keys(allowScripts).filter((name) => allowScripts[name]));
-    execFileSync(join(packages, "node/bin/node"), ["--version"]);
+    execFileSync(join(packages, ".bin/node"), ["--version"]);
     writeFileSync(stamp, hash);
   }
   release();

@@ -4,7 +4,7 @@ import { join } from "node:path";
 
 /** These lie beside the scripts as programs, without a package folder of their own. */
 const PROGRAMS = [
-  { name: "Node.js", licence: "node_modules/node/node_modules/node-*/LICENSE" },
+  { name: "Node.js", licence: "node_modules/node-{linux,darwin,bin}-*/LICENSE" },
   { name: "OpenCode", licence: "dev/release/opencode-license.txt" },
   { name: "ripgrep", licence: "/usr/share/doc/ripgrep/copyright" },
 ];
