@@ -91,7 +91,8 @@ async function takeTurn() {
       linkSync(mine, TURN); // fails while there is one
       rmSync(mine);
       return () => rmSync(TURN, { force: true });
-    } catch {
+    } catch (error) {
+      if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") throw error;
       // Its process and, should that have been killed, the npm that it started.
       const holders = existsSync(TURN) ? readFileSync(TURN, "utf8").split(" ").map(Number) : [];
       if (!holders.some(isRunning)) rmSync(TURN, { force: true });

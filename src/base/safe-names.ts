@@ -1,10 +1,10 @@
 /** Names that come from outside, made safe for files in a work directory. */
 import { randomBytes } from "node:crypto";
-import { realpathSync } from "node:fs";
 import { basename, dirname, extname, join, relative, resolve } from "node:path";
 import { Schema } from "effect";
 import filenamify from "filenamify";
-import { isInsideDirectory } from "./inside-directory.ts";
+import { isInsideOrSameDirectory } from "./inside-directory.ts";
+import { realPath } from "./real-path.ts";
 import { isNonEmptyString } from "./untyped-values.ts";
 
 export class PathSecurityError extends Schema.TaggedError<PathSecurityError>()(
@@ -74,8 +74,8 @@ export function validateStableFilePath(
     const base = resolve(baseDirectory);
     const decoded = decodedTwice(relative(base, resolve(base, path)));
     const candidate = resolve(base, dirname(decoded), sanitizeFileName(basename(decoded)));
-    const [realBase, realCandidate] = [realPathSoFar(base), realPathSoFar(candidate)];
-    if (realCandidate !== realBase && !isInsideDirectory(realCandidate, realBase)) {
+    const [realBase, realCandidate] = [realPath(base), realPath(candidate)];
+    if (!realBase || !realCandidate || !isInsideOrSameDirectory(realCandidate, realBase)) {
       return refused("Path traversal detected: resolved path escapes base directory");
     }
     if (allowedExtensions && !allowedExtensions.includes(extname(candidate))) {
@@ -96,14 +96,5 @@ function decodedTwice(path: string): string {
     return decodeURIComponent(decodeURIComponent(path));
   } catch {
     return path;
-  }
-}
-
-/** With the links followed in as much of the path as exists. */
-function realPathSoFar(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return dirname(path) === path ? path : join(realPathSoFar(dirname(path)), basename(path));
   }
 }

@@ -61,7 +61,7 @@ it("ends the tool with all that it has started when the application closes", asy
   const child = () => Number(readFileIfPresent(join(root, "child")));
   await expect.poll(child).toBeGreaterThan(0);
   quit.abort();
-  expect((await loading).unmaterialized[0]?.reason).toContain("the application was closed");
+  expect((await loading).unmaterialized[0]?.reason).toContain("the turn was stopped");
   await expect.poll(() => isProcessAlive(child())).toBe(false);
 });
 

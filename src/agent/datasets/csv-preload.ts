@@ -44,7 +44,7 @@ interface Agent {
   readonly context: LocalAgentContext;
   readonly workDir: string;
   readonly cwd: string;
-  /** Aborted when the application closes. */
+  /** Aborted when the turn is stopped or the application closes. */
   readonly quit: AbortSignal;
 }
 
@@ -216,7 +216,7 @@ async function runTool(
     killGroup(tool);
   };
   const timer = setTimeout(() => end(`timed out after ${TOOL_LIMIT_MS} ms`), TOOL_LIMIT_MS);
-  const quitListener = addAbortListener(quit, () => end("the application was closed"));
+  const quitListener = addAbortListener(quit, () => end("the turn was stopped"));
 
   const output = { stdout: "", stderr: "" };
   tool.stdout.setEncoding("utf8").on("data", (text: string) => {

@@ -119,7 +119,9 @@ async function readBriefing({ runtime, cwd }: PreparedTurn, abortSignal: AbortSi
   await unlessAborted(abortSignal, briefing.finished).catch(() => {}); // the model call sees the stop
   if (!briefing.hasNewSkills || runtime.mode !== "opencode" || runtime.preparingTurns > 0) return;
   // Else the next message tries again.
-  briefing.hasNewSkills = !(await runtime.clientManager.reload(cwd).catch(() => false));
+  const { clientManager } = runtime;
+  const isReloaded = unlessAborted(abortSignal, () => clientManager.reload(cwd));
+  briefing.hasNewSkills = !(await isReloaded.catch(() => false));
 }
 
 function createSubtaskBridge({ runtime, model, context, cwd }: PreparedTurn) {

@@ -84,10 +84,12 @@ type EntryType = "audit_event" | "permission_violation" | "permission_grant" | "
 /** All at once, since each writing looks through the folder of the log. */
 function writeDcpAuditEntries(entries: readonly (readonly [EntryType, FreeRecord])[]): void {
   const timestamp = new Date().toISOString();
-  const lines = entries.flatMap(([type, record]) =>
+  const lines = entries.flatMap(([type, record], place) =>
     orReport(() => {
       const data = sanitizeAuditEvent(record);
-      return JSON.stringify({ id: dcpAuditEntryId(timestamp, type, data), type, timestamp, data });
+      // The place keeps the order of a run, and tells apart what a plugin reports many times.
+      const id = `${String(place).padStart(4, "0")}-${dcpAuditEntryId(timestamp, type, data)}`;
+      return JSON.stringify({ id, type, timestamp, data });
     }),
   );
   if (lines.length > 0) orReport(() => appendDcpAuditLines(timestamp.slice(0, 10), lines));

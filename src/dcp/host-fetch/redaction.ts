@@ -176,9 +176,12 @@ function needleSearch(needles: readonly string[]): (text: string) => FindNeedle 
   };
 }
 
-/** As long as the text itself, unlike the small form of the one letter that becomes two. */
+/**
+ * As long as the text itself, unlike the small form of the one letter that becomes two, and without the
+ * other small sigma, which depends on the next letter.
+ */
 function inOneCase(text: string): string {
-  return text.replaceAll("\u0130", "i").toLowerCase();
+  return text.replaceAll("\u0130", "i").toLowerCase().replaceAll("ς", "σ");
 }
 
 /** What many needles have in common is compared once, also in a text that is made of their beginnings. */

@@ -141,6 +141,12 @@ describe("a link", () => {
     },
   );
 
+  it("that is encoded ten thousand times over opens like any other", async () => {
+    createMainWindow(shell);
+    const path = `/%${"25".repeat(10_000)}`;
+    expect(await follow(`halvex://github-callback?post_auth_path=${path}`)).toContain(`${APP}/%25`);
+  });
+
   it("waits for a window, and a later one takes its place", async () => {
     await follow("halvex://chat/a-1");
     await follow("halvex://chat/a-2");

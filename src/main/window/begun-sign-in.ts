@@ -42,12 +42,19 @@ export function isSignInTarget(target: string): boolean {
   return /ticket=/i.test(decodedWholly(target));
 }
 
-/** An address can stand in the query of another one, which encodes it once more. */
+/** An address can stand in the query of another one, which encodes it once more, any number of times. */
 function decodedWholly(text: string): string {
-  const decoded = text.replaceAll(/%([0-7][0-9a-f])/gi, (_, code: string) =>
-    String.fromCharCode(parseInt(code, 16)),
-  );
-  return decoded === text ? text : decodedWholly(decoded);
+  const decoded: string[] = [];
+  for (const character of text) {
+    decoded.push(character);
+    // What was just decoded can complete the next code.
+    for (;;) {
+      const [, code] = /^%([0-7][0-9a-f])$/i.exec(decoded.slice(-3).join("")) ?? [];
+      if (code === undefined) break;
+      decoded.splice(-3, 3, String.fromCharCode(parseInt(code, 16)));
+    }
+  }
+  return decoded.join("");
 }
 
 /** Also for the next launch: a quit or an update can come before the person is back. */

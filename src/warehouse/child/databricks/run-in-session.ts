@@ -87,11 +87,13 @@ async function openSession(
     late.abort(addressError(params, "opened no session within 5 minutes"));
   }, SESSION_LIMIT_MS);
   const ended = AbortSignal.any(cancelled === undefined ? [late.signal] : [late.signal, cancelled]);
-  const open = () =>
-    client.openSession({
+  const open = async () => {
+    ended.throwIfAborted();
+    return await client.openSession({
       ...(catalog && { initialCatalog: catalog }),
       ...(schema && { initialSchema: schema }),
     });
+  };
   const opening = repeatStep(open, {
     isPassing: (error) => !ended.aborted && isBusy(error),
     tryMs: SESSION_LIMIT_MS,
