@@ -52,7 +52,8 @@ function quoteDesktopExecArgument(text: string): string {
   // oxlint-disable-next-line no-control-regex
   if (/[\0-\x1f\x7f]/.test(text))
     throw new Error("desktop protocol command contains control characters");
-  if (/^[\w@+=:,./-]+$/.test(text)) return text; // without a desktop environment, xdg-open understands no quotes
+  // Without a desktop environment, xdg-open understands no quotes.
+  if (/^[\p{L}\p{M}\p{N}_@+=:,./-]+$/u.test(text)) return text;
   const quoted = text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&");
   return `"${quoted.replaceAll("\\", "\\\\")}"`; // the entry's own escapes are read first
 }

@@ -20,7 +20,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
   afterEach(() => vi.unstubAllEnvs());
 
   it("leads a link to the application until it is unregistered", async () => {
-    const script = join(home, "program.mjs");
+    const script = join(home, "Téléchargements.mjs");
     const seen = join(home, "seen");
     writeFileSync(
       script,
