@@ -103,7 +103,7 @@ function fingerprintFromStat(input, context, stat) {
       "path:" + input.storedPath,
       "size:" + stat.size,
       "mtime:" + stat.mtimeMs,
-      "parse:" + JSON.stringify({ columnNames, delimiter, hasHeaders, rules: 3 }),
+      "parse:" + JSON.stringify({ columnNames, delimiter, hasHeaders, rules: 4 }),
     ],
     strength: "weak",
     observedAt: context.now.toISOString(),
@@ -167,12 +167,14 @@ function readRow(cursor) {
   const { text, separator } = cursor;
   const row = [];
   let cell = "";
-  let from = cursor.at; // where the part of the cell begins that has not been taken yet
+  let start = cursor.at; // of the cell
+  let from = start; // where the part of the cell begins that has not been taken yet
   let isQuoted = false;
   let at = from;
   for (; at < text.length; at++) {
     const code = text.charCodeAt(at);
     if (code === QUOTE) {
+      if (!isQuoted && text.slice(start, at).trim() !== "") continue; // as in: 24" monitor
       const isDoubled = isQuoted && text[at + 1] === '"';
       if (isDoubled) at++;
       else isQuoted = !isQuoted;
@@ -181,7 +183,7 @@ function readRow(cursor) {
     } else if (code === separator && !isQuoted) {
       row.push(cell + text.slice(from, at));
       cell = "";
-      from = at + 1;
+      start = from = at + 1;
     } else if ((code === LF || code === CR) && !isQuoted) {
       break;
     }
@@ -214,7 +216,7 @@ function rowsToObjects(given, { hasHeaders, columnNames, delimiter }) {
     for (let at = 0; at < names.length; at++) row[names[at]] = normalizeValue(cells[at] ?? "", texts[at]);
     rows.push(row);
   }
-  return { names: rows.length > 0 ? names : [], rows };
+  return { names, rows };
 }
 
 // The database does not tell letter case apart.

@@ -272,11 +272,11 @@ describe("the built-in CSV connector", () => {
       ],
     ],
     [
-      'a,b\n"x,""y""\nz",p"q,"r\n"open,1\n2',
+      'a,b\n"x,""y""\nz",p"q\n"open,1\n2',
       {},
       "a:string b:string",
       [
-        ['x,"y"\nz', "pq,r"],
+        ['x,"y"\nz', 'p"q'],
         ["open,1\n2", null],
       ],
     ],
@@ -304,7 +304,7 @@ describe("the built-in CSV connector", () => {
         [2, 3],
       ],
     ],
-    ["a,b", {}, "", []],
+    ["a,b", {}, "a:unknown b:unknown", []],
     [
       "n,d,t\n12345678901234567,2026-02-30,2026-02-03T25:00",
       {},

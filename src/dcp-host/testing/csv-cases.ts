@@ -128,6 +128,17 @@ export const csvCases: readonly CsvCase[] = [
     rows: [[1, 2, 3, 4, 5]],
   },
   {
+    what: "quotes inside of texts that are not quoted themselves",
+    content: 'size,disk\n5,3.5" SATA\n6,plain\n7,"24" wide", 2\n8, "a, ""b"""\n',
+    columns: "size:integer disk:string",
+    rows: [
+      [5, '3.5" SATA'],
+      [6, "plain"],
+      [7, '24 wide"'],
+      [8, ' a, "b"'],
+    ],
+  },
+  {
     what: "quoted line breaks, and lines without content",
     content: 'a,b\r\n\r\n"x\r\n""y""",1\r\n,,\r\n  \r\nz,2',
     columns: "a:string b:integer",

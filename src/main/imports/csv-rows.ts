@@ -64,6 +64,7 @@ function openCsvReader(separator: string, keptRows: number) {
   let isBlank = true;
   let isQuoted = false;
   let closedAt = -2; // no quote stands before the first character
+  let hasCellBegun = false; // in an earlier piece
 
   const take = (text: string, from: number, to: number) => {
     if (rows.length === keptRows || room <= 0) return;
@@ -90,11 +91,14 @@ function openCsvReader(separator: string, keptRows: number) {
   return {
     read(text: string): void {
       let from = 0;
+      let start = 0; // of the cell
       for (let at = 0; at < text.length; at++) {
         const code = text.charCodeAt(at);
         if (code === QUOTE) {
           // The second of two quotes inside a quoted cell stands for itself.
           const isDoubled = !isQuoted && closedAt === at - 1;
+          const isLetter = hasCellBegun || text.slice(start, at).trim() !== "";
+          if (isLetter && !isQuoted && !isDoubled) continue; // as in: 24" monitor
           take(text, from, at);
           from = isDoubled ? at : at + 1;
           isBlank &&= !isDoubled;
@@ -102,7 +106,8 @@ function openCsvReader(separator: string, keptRows: number) {
           if (!isQuoted) closedAt = at;
         } else if (!isQuoted && (code === separatorCode || code === LF || code === CR)) {
           take(text, from, at);
-          from = at + 1;
+          start = from = at + 1;
+          hasCellBegun = false;
           if (code === separatorCode) endCell();
           else endRow();
         } else if (isBlank) {
@@ -110,6 +115,7 @@ function openCsvReader(separator: string, keptRows: number) {
         }
       }
       take(text, from, text.length);
+      hasCellBegun ||= text.slice(start).trim() !== "";
       closedAt -= text.length;
     },
     end() {
