@@ -21,6 +21,8 @@ it.each([
   const workDir = temporaryFolder();
   const types = ["image/png", "image/svg+xml", "application/pdf", "text/csv", "application/zip"];
   const parts = types.map((type) => file(type, "../a b"));
+  const long = `data:;base64,aGk=${" ".repeat(100_000)}`;
+  parts.push(file("text/csv", "../a b", long));
   const [message] = await placeMessageFiles([{ id: "m", role: "user", parts }], {
     ...row,
     workDir,

@@ -10,6 +10,8 @@ const SHOWN_TYPES = {
   opencode: /^(?:image\/(?:png|jpe?g|gif|webp)|application\/pdf|text\/.+)$/i,
   pi: /^image\/(?:png|jpe?g|gif|webp)$/i,
 };
+/** A longer text would fill the model's memory. The agent can look into the file instead. */
+const MAX_TEXT_URL_LENGTH = 100_000;
 
 /**
  * Every other file goes into the agent's work directory, and the model reads where it lies. So do the files
@@ -23,8 +25,10 @@ export async function placeMessageFiles(
   const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
   return Promise.all(
     messages.map(async (message, index) => {
-      const isShown = ({ mediaType }: FileUIPart) =>
-        index > lastAnswer && SHOWN_TYPES[mode].test(mediaType);
+      const isShown = ({ mediaType, url }: FileUIPart) =>
+        index > lastAnswer &&
+        SHOWN_TYPES[mode].test(mediaType) &&
+        !(/^text\//i.test(mediaType) && url.length > MAX_TEXT_URL_LENGTH);
       if (message.role !== "user") return message;
       const parts = message.parts.map(async (part) =>
         part.type === "file" && !isShown(part) ? placed(part, workDir) : part,
