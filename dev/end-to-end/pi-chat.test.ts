@@ -162,6 +162,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
         call("read", { path: join(worktree, "a.txt") }),
         bash("echo R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7 | base64 -d > dot"),
         call("read", { path: "dot" }),
+        bash("seq 20000"),
       ),
     ),
     newChat().send(
@@ -180,6 +181,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
     expect.stringContaining("outside the allowed workspace directories"),
     "(no output)",
     expect.stringContaining("Read image file [image/gif]"),
+    expect.stringContaining("/.tmp/pi-bash-"), // all of it, where no other user can read it
   ]);
   expect(readFileSync(join(home, "user-data/query-cache/result"), "utf8")).toBe("42\n");
   expect(inWorktree.results).toHaveLength(3);

@@ -52,6 +52,9 @@ export function sandboxBash(
       if (!sandbox.isSandboxingEnabled()) {
         throw new Error("sandbox runtime initialized without enforcement");
       }
+      // Pi keeps what a command has printed too much of in the temporary folder, where every user could
+      // read it. The sandbox needs the system's own until here: the names of its sockets must be short.
+      process.env["TMPDIR"] = process.env["CLAUDE_CODE_TMPDIR"];
       isReady = true;
       problem = "";
       ui.setStatus("kelto-bash-sandbox", "Bash sandbox active");
