@@ -61,12 +61,13 @@ const routes = [
 ];
 const product = withProduct ? await startProduct({ port, routes }).catch(explain) : undefined;
 if (product !== undefined) {
+  Object.assign(process.env, googleEnvironment(product.origin));
   // A workspace of its own, so that the samples do not land among anybody's real plugins.
-  const workspace = resolve("dist/desktop/plugins");
-  writeSamplePlugins(workspace, product.origin);
-  Object.assign(process.env, googleEnvironment(product.origin), {
-    HALVEX_DCP_PLUGIN_WORKSPACE: workspace,
-  });
+  if (!process.env["HALVEX_DCP_PLUGIN_WORKSPACE"]) {
+    const workspace = resolve("dist/desktop/plugins");
+    writeSamplePlugins(workspace, product.origin);
+    process.env["HALVEX_DCP_PLUGIN_WORKSPACE"] = workspace;
+  }
 }
 let isStopping = false;
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
