@@ -70,6 +70,10 @@ describe("profileCsvFile", () => {
     });
   });
 
+  it("refuses a spreadsheet", async () => {
+    await expect(profile("PK\x03\x04\x14\0\b\b")).rejects.toThrow("save it as CSV first");
+  });
+
   it("does not take a large file without line feeds for millions of columns", async () => {
     const { columnSchema } = await profile("1,".repeat(2_000_000));
     expect(columnSchema.length).toBeLessThan(1_000_000);
