@@ -40,8 +40,11 @@ process.on("SIGUSR2", () => {
   collectingMs = 0;
 });`;
 
-const PAGE = `<script>halvex.desktop.localAgentGetConnectionInfo()
-  .then((info) => fetch("/", { method: "POST", body: JSON.stringify(info) }))</script>`;
+/** Opens a chat, and another one at each answer. */
+const PAGE = `<script type="module">for (;;) {
+  const info = await halvex.desktop.localAgentGetConnectionInfo();
+  await fetch("/", { method: "POST", body: JSON.stringify(info) });
+}</script>`;
 
 const print = console.log;
 
@@ -59,8 +62,8 @@ else {
 /** In the bundled application: what is loaded already, and how large the process is that forks, decides. */
 async function measureCreation(): Promise<void> {
   const page = createServer(async (request, response) => {
-    if (request.method === "POST") page.emit("agent-server", await json(request));
-    response.setHeader("content-type", "text/html").end(PAGE);
+    if (request.method === "POST") page.emit("chat-opened", await json(request), response);
+    else response.setHeader("content-type", "text/html").end(PAGE);
   });
   await once(page.listen(0, "localhost"), "listening");
   const root = mkdtempSync(resolve("dist", "bench", "application-"));
@@ -74,19 +77,24 @@ async function measureCreation(): Promise<void> {
 
   for (const launch of LAUNCHES) {
     const application = startWatched(script, home);
-    const [agentServer] = await once(page, "agent-server");
+    const [agentServer, request] = await once(page, "chat-opened");
     await delay(TYPING_MS);
-    const blockOfNewChat = async () => {
+    const longestBlock = async (begin: () => unknown, end: RegExp) => {
       await application.longestBlock();
       await delay(5); // the first interval is not recorded
-      const answered = postFirstMessage(agentServer);
-      await application.prints(/opencode server listening/);
+      const done = begin();
+      await application.prints(end);
       const block = await application.longestBlock();
-      await answered;
+      await done;
       return block;
     };
+    const sendFirst = () => postFirstMessage(agentServer);
+    const onSpare = await longestBlock(sendFirst, /provider created/);
+    const spare = await longestBlock(() => request.end(), /opencode server listening/);
+    await sendFirst();
+    const ordinary = await longestBlock(sendFirst, /opencode server listening/);
     print(
-      `${launch}, longest block from the message until OpenCode listens: ${await blockOfNewChat()} for the first runtime, ${await blockOfNewChat()} for the second (aim: 20)`,
+      `${launch}, longest block: ${onSpare} for the first chat, which finds a spare server, ${spare} for the start of the next spare, ${ordinary} for a chat without one (aim: 20)`,
     );
     await application.quit();
   }

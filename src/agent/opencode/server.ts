@@ -148,5 +148,5 @@ const inheritedEnv = () =>
   Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith("OPENCODE_")));
 
 /** OpenCode fills in `{env:…}` and `{file:…}` before it parses the text, also inside a folder's name. */
-const configText = (config: object) =>
+export const configText = (config: object) =>
   JSON.stringify(config).replaceAll(/\{(?=env:|file:)/g, "\\u007b");

@@ -1,25 +1,16 @@
 /** The making of a runtime: a work directory, which is all that Pi needs, and for OpenCode its provider. */
-import { dirname } from "node:path";
 import { redactionHash } from "../../base/log-redaction.ts";
 import { agentHost } from "../host.ts";
-import { createClientManager, createOpencode } from "../opencode/client-manager.ts";
+import { createOpencode, type OpencodeClientManager } from "../opencode/client-manager.ts";
 import {
   buildOpencodeConfig,
   gatewayEnv,
-  gatewayOnlyEnv,
   instructionFiles,
   skillFolders,
   writeOpencodeConfig,
 } from "../opencode/config.ts";
-import { provideOpencodeExecutable } from "../opencode/executable.ts";
-import { shutOutForeignSettings } from "../opencode/foreign-settings.ts";
-import {
-  buildOpencodeIsolationEnv,
-  copyDevOpencodeAuth,
-  isolatedOpencodeRoot,
-} from "../work-dir/opencode-folders.ts";
-import { allocateLoopbackPort } from "../opencode/loopback-port.ts";
-import { stagePrebakeForServer } from "../opencode/prebake.ts";
+import { prepareServer } from "../opencode/prepared-server.ts";
+import { copyDevOpencodeAuth } from "../work-dir/opencode-folders.ts";
 import { piSystemPrompt } from "../prompts/system-prompt.ts";
 import { byokFallbackPolicyFor } from "../providers/gateway.ts";
 import { modelUnavailable } from "../providers/models.ts";
@@ -32,18 +23,15 @@ import type {
   PiRuntime,
   RuntimeMode,
 } from "./records.ts";
-import {
-  buildAgentRuntimeEnv,
-  pathBeginningWith,
-  writeAgentEnvFile,
-} from "../work-dir/agent-env.ts";
-import { duckdbBinaryEnv, ensureAgentDuckDbFile } from "../work-dir/database-file.ts";
+import { buildAgentRuntimeEnv, writeAgentEnvFile } from "../work-dir/agent-env.ts";
+import { ensureAgentDuckDbFile } from "../work-dir/database-file.ts";
 import { createKeltoCliWrapper } from "../work-dir/kelto-wrapper.ts";
 import { envFilePathOf, newestToken } from "../work-dir/newest-token.ts";
 import { buildOpencodePermissionRules } from "../work-dir/permission-rules.ts";
 import { type Briefing, configureRuntimeWorkDir } from "../work-dir/set-up.ts";
 import { skillsTargetOf } from "../work-dir/skills.ts";
 import { createWorkDir, removeWorkDir } from "../work-dir/temporary-work-dir.ts";
+import type { SpareServer } from "./spare-server.ts";
 import { resolveTriggerContextEnv } from "../work-dir/trigger-context.ts";
 
 export interface CreationRequest extends Pick<
@@ -59,11 +47,13 @@ export interface CreationRequest extends Pick<
   readonly invokedSkillIds?: readonly string[];
   /** The turn's repository folder. */
   readonly requestDirectory?: string | undefined;
+  /** One that runs already, if there is one. It need not suit the chat. */
+  readonly spare?: SpareServer | undefined;
 }
 
 /** OpenCode takes seconds to start, so its work directory is furnished meanwhile. */
 export async function acquireRuntime(request: CreationRequest): Promise<LocalAgentRuntime> {
-  const workDir = await createWorkDir();
+  const workDir = request.spare?.workDir ?? (await createWorkDir());
   const steps = [
     startRuntime(request, workDir),
     briefAgent(request, workDir),
@@ -78,6 +68,7 @@ export async function acquireRuntime(request: CreationRequest): Promise<LocalAge
     if (started.status === "fulfilled" && started.value.mode === "opencode") {
       await started.value.provider.dispose();
     }
+    await request.spare?.clientManager.dispose();
     await removeWorkDir(workDir);
     throw error;
   }
@@ -147,8 +138,7 @@ async function createOpenCodeRuntime(
   shared: PiRuntime,
 ): Promise<OpencodeRuntime> {
   const { runtimeKey, runtimeFamilyKey, context, connectionInfo } = request;
-  const { workDir, halvexBinDir, triggerContextEnv, requestDirectory } = shared;
-  const executable = await provideOpencodeExecutable();
+  const { workDir, triggerContextEnv, requestDirectory } = shared;
   await copyDevOpencodeAuth();
 
   const providerMode = resolveProviderMode();
@@ -158,30 +148,18 @@ async function createOpenCodeRuntime(
   const byokFallbackPolicy = byokFallbackPolicyFor(probe);
   logModelSource(providerMode, probe);
 
-  const isolationEnv = await buildOpencodeIsolationEnv();
+  const clientManager = await clientManagerFor(request, workDir, gatewayConfig !== undefined);
   await writeOpencodeConfig(workDir, gatewayConfig, byokFallbackPolicy);
-  const fence = await shutOutForeignSettings(isolatedOpencodeRoot(), workDir);
-  await stagePrebakeForServer(isolatedOpencodeRoot(), workDir);
-  const port = await allocateLoopbackPort();
-  const clientManager = createClientManager({
-    executable,
-    port,
-    cwd: workDir,
+  await clientManager.employ({
     serverConfig: {
       ...buildOpencodeConfig(gatewayConfig, byokFallbackPolicy),
-      ...fence.config,
       skills: { paths: skillFolders(workDir, request.requestDirectory) },
       instructions: await instructionFiles(workDir, request.requestDirectory),
     },
     serverEnv: {
-      ...isolationEnv,
-      ...fence.env,
-      ...duckdbBinaryEnv(),
-      PATH: pathBeginningWith(fence.firstOnPath, halvexBinDir, dirname(executable)),
       ...(context &&
         buildAgentRuntimeEnv(context, triggerContextEnv, requestDirectory, connectionInfo)),
       ...gatewayEnv(gatewayConfig),
-      ...(gatewayConfig && (await gatewayOnlyEnv(workDir))),
     },
   });
   const provider = createOpencode({
@@ -203,7 +181,7 @@ async function createOpenCodeRuntime(
   console.log("[LocalAgentServer] OpenCode AI SDK provider created", {
     runtimeKey,
     runtimeFamilyKey,
-    opencodePort: port,
+    opencodePort: clientManager.port,
   });
   void reportCreation(providerMode, probe, context !== undefined);
   const runtime: OpencodeRuntime = {
@@ -215,6 +193,16 @@ async function createOpenCodeRuntime(
     byokFallbackPolicy,
   };
   return runtime;
+}
+
+async function clientManagerFor(
+  { spare }: CreationRequest,
+  workDir: string,
+  usesGateway: boolean,
+): Promise<OpencodeClientManager> {
+  if (spare?.usesGateway === usesGateway) return spare.clientManager;
+  await spare?.clientManager.dispose();
+  return prepareServer(workDir, { usesGateway });
 }
 
 function logModelSource(

@@ -28,6 +28,7 @@ import {
 } from "./failures.ts";
 import { AUTH_RUNTIME_KEY, runtimeFamilyKey, runtimeKey, selectRuntimeMode } from "./keys.ts";
 import { disposeAllRuntimes, disposeRuntime } from "./release.ts";
+import { spareServers } from "./spare-server.ts";
 import { connectionForAgents, isIdle, makeServerState } from "./state.ts";
 
 export class LocalAgentRuntimeRegistry extends Context.Tag(
@@ -37,6 +38,8 @@ export class LocalAgentRuntimeRegistry extends Context.Tag(
   {
     readonly state: LocalAgentServerState;
     readonly runPromise: LocalAgentServerState["runPromise"];
+    /** A chat has opened. Its first message is likely to need a new runtime. */
+    readonly expectChat: () => void;
     /** The runtime without an agent, for the provider sign-in. */
     readonly ensureAuth: Effect.Effect<OpencodeRuntime, RuntimeFailure>;
     /** Raises the runtime's `preparingTurns` by one. The caller lowers it, however its turn goes on. */
@@ -68,11 +71,12 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
   });
   /** Once they are idle: they were busy when the accounts changed, or have lost their gateway. */
   const toBeReplaced = new WeakSet<LocalAgentRuntime>();
+  const spares = spareServers();
   let isClosing = false;
 
   yield* Effect.addFinalizer(() => {
     isClosing = true;
-    return disposeAllRuntimes(state);
+    return Effect.all([Effect.promise(spares.end), disposeAllRuntimes(state)], { concurrency: 2 });
   });
 
   /** Goes round until `step` has a runtime: one that it waited for can be gone again. */
@@ -202,7 +206,8 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
   async function create(wanted: Omit<CreationRequest, keyof LocalAgentServerState>) {
     const connectionInfo = connectionForAgents(state);
     const { probeGateway } = state;
-    const request = { ...wanted, connectionInfo, probeGateway, runPromise: run };
+    const spare = wanted.mode === "opencode" && wanted.context ? await spares.take() : undefined;
+    const request = { ...wanted, connectionInfo, probeGateway, runPromise: run, spare };
     const runtime = await acquireRuntime(request);
     if (!isClosing) return runtime;
     await disposeRuntime(state, runtime);
@@ -216,6 +221,7 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
     for (const runtime of opencode) toBeReplaced.add(runtime);
     const dispose = (runtime: LocalAgentRuntime) => disposeRuntime(state, runtime);
     return Promise.all([
+      spares.end(),
       ...opencode.filter(isIdle).map(dispose),
       state.authRuntime
         ? dispose(state.authRuntime)
@@ -226,6 +232,7 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
   return LocalAgentRuntimeRegistry.of({
     state,
     runPromise: run,
+    expectChat: spares.make,
     ensureAuth: settle(() => state.authRuntime ?? state.authRuntimePromise ?? createAuth()).pipe(
       Effect.withSpan("LocalAgentRuntimeRegistry.ensureAuth"),
     ),

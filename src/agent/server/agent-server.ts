@@ -25,8 +25,9 @@ export async function stopLocalAgentServer(): Promise<void> {
   await stopped?.dispose();
 }
 
+/** The page asks whenever it opens a chat. */
 export const getLocalAgentConnectionInfoForRenderer = () =>
-  runAtOnce(({ operations }) => operations.connectionInfo);
+  runAtOnce(({ operations }) => Effect.tap(operations.connectionInfo, operations.expectChat));
 
 export const getActiveLocalAgentStreamCount = () =>
   runAtOnce(({ operations }) => Effect.sync(operations.activeStreamCount));

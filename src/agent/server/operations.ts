@@ -105,6 +105,7 @@ function makeOperations(registry: typeof LocalAgentRuntimeRegistry.Service) {
       const message = "[LocalAgentServer] Loopback auth token not initialized";
       return Effect.fail(new LoopbackAuthTokenError({ message }));
     }),
+    expectChat: registry.expectChat,
     tokens: () => ({ window: state.connectionInfo?.authToken, agents: state.agentsToken }),
     setConnectionInfo: (info: ConnectionInfo | null) => void (state.connectionInfo = info),
   };

@@ -4,6 +4,8 @@ import { delimiter, extname, join } from "node:path";
 import { agentHost } from "../host.ts";
 import { firstExisting, foldersUpFrom } from "./shipped-files.ts";
 
+export const keltoFolderOf = (workDir: string) => join(workDir, ".local-bin");
+
 const FALLBACK = ["echo 'kelto CLI unavailable in this desktop build' >&2", "exit 1"];
 
 /** Gives the wrapper's folder. Without a tool the wrapper says so and fails. */
@@ -12,7 +14,7 @@ export async function createKeltoCliWrapper(
   envFilePath: string,
   findCli: () => string | undefined = resolveKeltoCliEntry,
 ): Promise<string> {
-  const folder = join(workDir, ".local-bin");
+  const folder = keltoFolderOf(workDir);
   const wrapper = join(folder, "kelto");
   const command = await cliCommand(findCli());
   const envFile = doubleQuoted(envFilePath);
