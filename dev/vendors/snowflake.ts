@@ -22,7 +22,8 @@ const SESSION_TOKENS = {
 
 export interface SnowflakeTable {
   /** By name, each with the type as Snowflake sends it, such as "fixed". */
-  readonly columns: Readonly<Record<string, string>>;
+  /** Types by name, or pairs of both when names come twice. */
+  readonly columns: Readonly<Record<string, string>> | readonly (readonly [string, string])[];
   readonly rows: readonly (readonly (string | null)[])[];
 }
 /** A text is a failure; "runs" goes on until it is cancelled. */
@@ -175,7 +176,9 @@ function resultOf(queryId: string, answer: SnowflakeAnswer) {
       message: answer,
       data: { queryId, sqlState: "42000" },
     };
-  const rowtype = Object.entries(answer.columns).map(([name, type]) => ({
+  const { columns } = answer;
+  const pairs = Array.isArray(columns) ? columns : Object.entries(columns);
+  const rowtype = pairs.map(([name, type]) => ({
     name,
     type,
     nullable: true,

@@ -78,6 +78,18 @@ describe("Snowflake, through its own SDK", () => {
     expect(await resultOf(none)).toMatchObject({ names: Object.keys(columns), rows: [] });
   });
 
+  it("keeps both columns of one name, as a join gives them", async () => {
+    const { snowflake, request, resultOf } = await setUp();
+    const columns = ["ID", "CITY", "ID"].map((name) => [name, "text"] as const);
+    snowflake.answers.set("join", { columns, rows: [["order", "Rome", "customer"]] });
+    const join = request(params("join"));
+    await host.executeSnowflakeQuery(join);
+    expect(await resultOf(join)).toMatchObject({
+      names: ["ID", "CITY", "ID_2"],
+      rows: [["order", "Rome", "customer"]],
+    });
+  });
+
   it("opens one browser for several queries, and none after a restart", async () => {
     const { snowflake, browser, restart, log, desktop } = await setUp();
     await Promise.all([

@@ -164,6 +164,8 @@ const openResult = (connection: Connection, queryId: string) =>
       sqlText: "",
       streamResult: true,
       fetchAsString: ["Number"],
+      // As after `select *` from a join. A record holds each name once.
+      rowMode: "object_with_renamed_duplicated_columns",
       complete: (error, statement) => (error ? reject(error) : resolve(statement)),
     });
   });
