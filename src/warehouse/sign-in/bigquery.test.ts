@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
-import { connect } from "node:net";
+import { connect, createServer } from "node:net";
 import { text } from "node:stream/consumers";
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Route } from "../../../dev/product/route.ts";
@@ -235,7 +235,12 @@ it("works without a keyring, by asking each time", async () => {
   expect(log()).toContain("[bigquery-auth] Failed to save token cache:");
 });
 
-it("says why there is no sign-in: nobody answers, no browser may open, no client is known", async () => {
+it("says why there is no sign-in: its port is taken, nobody answers, no browser may open, no client is known", async () => {
+  const other = createServer().listen(39_271, "127.0.0.1");
+  await once(other, "listening");
+  await expect(ensureBigQueryAccessToken()).rejects.toThrow("uses port 39271");
+  await once(other.close(), "close");
+
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   desktop.openAddress = () => void vi.advanceTimersByTime(300_000);
   await expect(ensureBigQueryAccessToken()).rejects.toThrow("OAuth flow timed out after 5 minutes");

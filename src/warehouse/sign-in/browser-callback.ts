@@ -1,6 +1,7 @@
 /** A sign-in in the user's browser: opens its page, and serves the loopback address to which that leads back. */
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
+import { hasErrorCode } from "../../base/error-cause.ts";
 import { oneAtATime } from "../../base/one-at-a-time.ts";
 import {
   ExternalAuthBrowserSuppressedError,
@@ -98,7 +99,12 @@ async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> 
     // Not awaited: the command that opens the browser can outlast the callback.
     openBrowser(signIn.page).catch(fail);
   };
-  server.on("error", fail).listen(signIn.port, "127.0.0.1", () => {
+  const explain = (error: Error) => {
+    if (!hasErrorCode(error, "EADDRINUSE")) return fail(error);
+    const reason = `Another program on this computer uses port ${signIn.port}, which the sign-in needs. It may be a second Kelto that waits for a sign-in.`;
+    fail(new Error(reason, { cause: error }));
+  };
+  server.on("error", explain).listen(signIn.port, "127.0.0.1", () => {
     waiting.set(signIn.page, open);
     open();
   });
