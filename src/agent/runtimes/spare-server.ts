@@ -68,11 +68,12 @@ async function startSpare(): Promise<SpareServer | undefined> {
     const { prepareServer } = await import("../opencode/prepared-server.ts");
     await letOthersRun();
     workDir = await createWorkDir();
+    // One program after the other, since each start holds up the process. The chat asks for both again, and
+    // hears why one has failed.
+    await ensureAgentDuckDbFile(workDir).catch(() => {});
     const usesGateway = getLocalAgentProviderModeState().mode === "gateway";
     const clientManager = await prepareServer(workDir, { usesGateway });
-    // The chat asks for both again, and hears why one has failed.
     clientManager.getClient().catch(() => {});
-    await ensureAgentDuckDbFile(workDir).catch(() => {});
     return { workDir, clientManager, usesGateway };
   } catch (error) {
     console.warn("[LocalAgentServer] No spare OpenCode server:", error);
