@@ -37,7 +37,7 @@ describe("importSqlHistoryZip", () => {
       String.raw`\a.sql`,
       " blank.sql",
     ];
-    const sourcePath = zipFiles([...queries, "notes.txt"]);
+    const sourcePath = zipFiles([...queries, "notes.txt", "__MACOSX/._a.sql"]);
     const imported = await importSqlHistoryZip({ sourcePath, displayName: "Mine" }, userData());
     expect(imported).toMatchObject({
       displayName: "Mine",

@@ -40,7 +40,7 @@ export async function importSqlHistoryZip(
   const queries = [];
   const { listZipEntries } = await import("./zip-entries.ts");
   for (const { name: sourcePath, readText } of await listZipEntries(archivePath)) {
-    if (!isSafeZipEntryName(sourcePath) || !sourcePath.toLowerCase().endsWith(".sql")) continue;
+    if (!isSafeZipEntryName(sourcePath) || !isQuery(sourcePath)) continue;
     const text = await readText();
     const position = String(queries.length + 1).padStart(5, "0");
     const storedPath = join(queryFolder, `${position}-${randomBytes(4).toString("hex")}.sql`);
@@ -65,6 +65,10 @@ export async function importSqlHistoryZip(
     status,
   };
 }
+
+/** Beside many files, the Mac's Finder packs another one of the same ending with what macOS knows of it. */
+const isQuery = (name: string) =>
+  name.toLowerCase().endsWith(".sql") && !name.startsWith("__MACOSX/");
 
 function isSafeZipEntryName(name: string): boolean {
   return !name.startsWith("/") && !name.endsWith("/") && !name.split("/").includes("..");
