@@ -54,6 +54,19 @@ it("uses the user's own account while the gateway is down, and only while it is 
   expect(log()).not.toContain("sk-own");
 });
 
+it("uses an account that was connected while a spare OpenCode waited for the chat", async () => {
+  const { cloud, runtimes, context, log } = await startWorld();
+  vi.stubEnv("HALVEX_DESKTOP_USE_GATEWAY", "false");
+  cacheShortModelList();
+  runtimes.registry.expectChat();
+  await expect.poll(log).toContain("opencode server listening");
+  await runtimes.run(setProviderApiKey({ providerId: "anthropic", apiKey: "sk-own" }));
+  const startsBefore = log().split("opencode server listening").length;
+  expect(await runtimeChat(runtimes, context)("Hello?")).toBe("Hello from the scripted model.");
+  expect(cloud.headers["x-api-key"]).toBe("sk-own");
+  expect(log().split("opencode server listening")).toHaveLength(startsBefore);
+});
+
 it("passes the self-test only when the model answers", async () => {
   const { home, commands, workDirs, log } = await startWorld();
   vi.stubEnv("ANTHROPIC_API_KEY", "sk-own");

@@ -221,7 +221,6 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
     for (const runtime of opencode) toBeReplaced.add(runtime);
     const dispose = (runtime: LocalAgentRuntime) => disposeRuntime(state, runtime);
     return Promise.all([
-      spares.end(),
       ...opencode.filter(isIdle).map(dispose),
       state.authRuntime
         ? dispose(state.authRuntime)
