@@ -43,7 +43,7 @@ export default async () => ({
 const IN_PLACE_OF_GIT = `#!/bin/sh
 case "$1 $2" in
   "rev-parse --show-toplevel") echo . ;;
-  "rev-parse --git-dir" | "rev-parse --git-common-dir") echo /dev/null ;;
+  "rev-parse --git-dir" | "rev-parse --git-common-dir") echo "\${0%/*}" ;;
   *) echo "git: command not found" >&2; exit 127 ;;
 esac
 `;
