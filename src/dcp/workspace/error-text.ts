@@ -1,10 +1,10 @@
 /** How a failure is told inside the message of another. */
-import { errorMessage } from "../../base/error-cause.ts";
+import { errorMessageWithCause } from "../../base/error-cause.ts";
 
 /** For `Effect.mapError`: the new error keeps the cause and tells it after `text`. */
 export function becauseOf<E>(
   ErrorClass: new (fields: { readonly message: string; readonly cause: unknown }) => E,
   text: string,
 ): (cause: unknown) => E {
-  return (cause) => new ErrorClass({ message: `${text}: ${errorMessage(cause)}`, cause });
+  return (cause) => new ErrorClass({ message: `${text}: ${errorMessageWithCause(cause)}`, cause });
 }
