@@ -56,7 +56,8 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
   let bounds: Required<Bounds> = { x: 0, y: 0, ...options.bounds };
 
   const look = async () => {
-    const { devTools } = await opening;
+    const { devTools, placed } = await opening;
+    await placed;
     const { windowId, bounds: now } = await devTools.send("Browser.getWindowForTarget");
     if (now.windowState === "minimized") return;
     const { left: x = 0, top: y = 0, width = 0, height = 0 } = now;
@@ -84,6 +85,12 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
     }
     await devTools.send("Page.bringToFront"); // without it the document has no focus
   };
+  const reportReady = async () => {
+    await (
+      await opening
+    ).placed;
+    events.emit("readyToShow", undefined);
+  };
   /** What fails here fails only because the window is gone. */
   const attempt = (work: Promise<unknown>) => void work.catch(() => {});
 
@@ -92,7 +99,7 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
     pageArguments: options.pageArguments,
     defaultFontSize: options.defaultFontSize,
     onBoundsChange: () => attempt(look()),
-    onFirstDocument: () => events.emit("readyToShow", undefined),
+    onFirstDocument: () => attempt(reportReady()),
   });
   page.on("closed", () => {
     events.emit("closing", undefined); // the user closes it without asking here first

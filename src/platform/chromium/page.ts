@@ -10,6 +10,7 @@ import type { PageCalls } from "../page-channels.ts";
 import { watchConsole } from "./page-console.ts";
 import { openPageLink, type BridgeSettings, type PageLink } from "./page-link.ts";
 import type { ChromiumWebSession } from "./web-session.ts";
+import { openDeveloperTools } from "./window-place.ts";
 
 export interface ChromiumPage extends Page {
   /** Runs a function, which travels as text, in the bridge world; fails when the page leaves. */
@@ -142,7 +143,7 @@ export function createPage(
     load: async (address) => (await openedPage).load(address),
     openDeveloperTools: () => {
       void Promise.all([opening, browser.start()])
-        .then(([{ targetId }, all]) => all.send("Target.openDevTools", { targetId }))
+        .then(([{ targetId }, all]) => openDeveloperTools(all, targetId))
         .catch((error: unknown) => console.warn("No developer tools:", error));
     },
     send: (channel, ...values) => void link?.send(["push", channel], values),

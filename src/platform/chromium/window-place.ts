@@ -1,0 +1,68 @@
+/**
+ * Gives windows their place and size. On X11 a new window is white, with an address for its title, until
+ * something is painted in it, so there it begins too small to be seen. Wayland would choose the place for
+ * that size, and shows a window only when it has contents.
+ */
+import { within } from "../../base/time-limit.ts";
+import type { Bounds } from "../desktop.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
+
+/** So long a window stays hidden while nothing is painted in it. */
+const FIRST_PAINT_MS = 3_000;
+const DEVELOPER_TOOLS_SIZE = { width: 1000, height: 800 };
+
+const beginHidden = () =>
+  process.platform === "linux" && !!process.env["DISPLAY"] && !process.env["WAYLAND_DISPLAY"];
+
+/** The browser heeds it for every window that it opens. */
+export const firstSizeFlags = () => (beginHidden() ? ["--window-size=1,1"] : []);
+
+/** To be called when the page is new. The answer puts its window in its place. */
+export function preparePlace(page: DevToolsSession, targetId: string) {
+  if (!beginHidden()) return (bounds: Bounds) => place(page, targetId, bounds);
+  const painted = firstPaint(page);
+  return async (bounds: Bounds) => {
+    const { width, height } = bounds;
+    // The page is laid out for its later size meanwhile.
+    const layout = { width, height, deviceScaleFactor: 0, mobile: false, dontSetVisibleSize: true };
+    page.tell("Emulation.setDeviceMetricsOverride", layout);
+    await within(FIRST_PAINT_MS, painted).catch(() => {});
+    await place(page, targetId, bounds);
+    page.tell("Emulation.clearDeviceMetricsOverride");
+  };
+}
+
+/** They get a window of their own. */
+export async function openDeveloperTools(browser: DevToolsSession, ofTarget: string) {
+  const { targetId } = await browser.send("Target.openDevTools", { targetId: ofTarget });
+  if (beginHidden()) await place(browser, targetId, DEVELOPER_TOOLS_SIZE);
+}
+
+async function place(
+  devTools: DevToolsSession,
+  targetId: string,
+  { x, y, width, height }: Bounds,
+): Promise<void> {
+  const { windowId } = await devTools.send("Browser.getWindowForTarget", { targetId });
+  const bounds = {
+    width,
+    height,
+    ...(x !== undefined && { left: x }),
+    ...(y !== undefined && { top: y }),
+  };
+  await devTools.send("Browser.setWindowBounds", { windowId, bounds });
+}
+
+/** Of the empty page, or already of the next one. */
+function firstPaint(page: DevToolsSession): Promise<void> {
+  page.tell("Page.enable");
+  page.tell("Page.setLifecycleEventsEnabled", { enabled: true });
+  return new Promise((resolve) => {
+    const stop = page.on("Page.lifecycleEvent", ({ name }) => {
+      if (name !== "firstPaint") return;
+      stop();
+      page.tell("Page.setLifecycleEventsEnabled", { enabled: false });
+      resolve();
+    });
+  });
+}
