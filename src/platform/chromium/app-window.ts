@@ -86,10 +86,9 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
     await devTools.send("Page.bringToFront"); // without it the document has no focus
   };
   const reportReady = async () => {
-    await (
-      await opening
-    ).placed;
-    events.emit("readyToShow", undefined);
+    const { placed } = await opening;
+    await placed;
+    if (!page.isClosed) events.emit("readyToShow", undefined);
   };
   /** What fails here fails only because the window is gone. */
   const attempt = (work: Promise<unknown>) => void work.catch(() => {});

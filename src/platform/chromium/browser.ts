@@ -310,7 +310,8 @@ function startRun(settings: {
       startWindow = undefined;
       await started;
       const { place, ...window } = await opening;
-      return { ...window, placed: place(bounds).catch(() => {}) };
+      const placed = Promise.race([place(bounds).catch(() => {}), window.closed]);
+      return { ...window, placed };
     },
   };
 }

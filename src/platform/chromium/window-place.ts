@@ -27,8 +27,9 @@ export function preparePlace(page: DevToolsSession, targetId: string) {
     const layout = { width, height, deviceScaleFactor: 0, mobile: false, dontSetVisibleSize: true };
     page.tell("Emulation.setDeviceMetricsOverride", layout);
     await within(FIRST_PAINT_MS, painted).catch(() => {});
-    await place(page, targetId, bounds);
-    page.tell("Emulation.clearDeviceMetricsOverride");
+    await place(page, targetId, bounds).finally(() => {
+      page.tell("Emulation.clearDeviceMetricsOverride");
+    });
   };
 }
 
@@ -43,7 +44,8 @@ async function place(
   targetId: string,
   { x, y, width, height }: Bounds,
 ): Promise<void> {
-  const { windowId } = await devTools.send("Browser.getWindowForTarget", { targetId });
+  const { windowId, bounds: now } = await devTools.send("Browser.getWindowForTarget", { targetId });
+  if (now.windowState === "maximized" || now.windowState === "fullscreen") return; // a size would end that
   const bounds = {
     width,
     height,
