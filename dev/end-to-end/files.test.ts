@@ -43,7 +43,7 @@ it.runIf(process.platform === "linux")(
       await attach(file.localHandle, "orders");
 
       await user.putInto("#context-file", join(documents, "notes.txt"));
-      await expect.poll(shown).toBe("notes.txt is ready for the agent.");
+      await expect.poll(shown).toBe("notes.txt goes with your next message to the agent.");
       await user.putInto("#sql-history", join(documents, "history.zip"));
       await expect.poll(shown).toBe("Imported queries: 1.");
       user.pick(code);

@@ -3,6 +3,7 @@ import { AbstractChat, type ChatState, DefaultChatTransport, type UIMessage } fr
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import type { LocalAgentConnectionInfo } from "../../../src/contract/desktop-contract/local-agent.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
+import { takeAttachedFiles } from "./attached-files.ts";
 import {
   agentContext,
   saveAsRunning,
@@ -86,7 +87,8 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
   return {
     messages: () => state.messages,
     status: (): SavedStatus => (isBusy ? { status: "running" } : saved),
-    send: (text: string) => follow(() => chat.sendMessage({ text })),
+    send: (text: string) =>
+      follow(() => chat.sendMessage({ parts: [...takeAttachedFiles(), { type: "text", text }] })),
     tryAgain: () => follow(() => chat.regenerate()),
     /** The client's own `stop()` would only hang up. */
     stop: () => desktop.localAgentStopStream({ agentId }) as Promise<{ status: string }>,

@@ -62,6 +62,10 @@ function partView(part: Part, answer: Answer): (Node | string)[] {
       return part.toolName === "opencode_question" && part.state === "input-available" && answer
         ? questionForm(part.input as QuestionInput, answer)
         : [toolView(part, answer !== undefined)];
+    case "data-context":
+      return (part.data as { items: { title: string }[] }).items.map(({ title }) =>
+        element("div", { className: "quiet" }, title),
+      );
     case "data-todos":
       return (part.data as { todos: AgentTodo[] }).todos.map(({ status, content }) =>
         element("div", { className: "todo", title: status }, `${TODO_MARKS[status]} ${content}`),

@@ -1,4 +1,5 @@
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
+import { attachToNextMessage, type LocalFile } from "./attached-files.ts";
 import { element, panel, result } from "./elements.ts";
 
 const ORGANIZATION = "stand-in";
@@ -22,8 +23,9 @@ export function filesPanel(desktop: DesktopApi): HTMLElement {
     "They stay on this computer, except for a folder that you send.",
     button("attach-csv", "Attach a CSV file", () => attachCsv(desktop)),
     ...fileButton("context-file", "Add a file to the chat", async (file) => {
-      const added = (await desktop.prepareLocalContextFile(file)) as { displayName: string };
-      return `${added.displayName} is ready for the agent.`;
+      const added = (await desktop.prepareLocalContextFile(file)) as LocalFile;
+      attachToNextMessage(added);
+      return `${added.displayName} goes with your next message to the agent.`;
     }),
     ...fileButton("sql-history", "Import SQL history", async (file) => {
       const imported = (await desktop.prepareSqlHistoryZip(file)) as { queryCount: number };
