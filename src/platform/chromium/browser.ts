@@ -215,7 +215,7 @@ function startRun(settings: {
         leave(); // at once, or the next window would be opened in a browser that is just ending
       };
       const emptyPageMark = url.slice(url.lastIndexOf("#"));
-      const place = preparePlace(page, targetId);
+      const place = preparePlace(page, targetId, emptyPageMark);
       asked.resolve({ targetId, devTools: page, emptyPageMark, place, closed, close, onCrash });
       void closed.then(leave);
     });

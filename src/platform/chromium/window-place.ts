@@ -9,6 +9,8 @@ import type { DevToolsSession } from "./devtools-pipe.ts";
 
 /** So long a window stays hidden while nothing is painted in it. */
 const FIRST_PAINT_MS = 3_000;
+/** So long the empty page stays hidden, since the next one often comes at once. Its title settles meanwhile. */
+const NEXT_PAGE_MS = 300;
 const DEVELOPER_TOOLS_SIZE = { width: 1000, height: 800 };
 
 const beginHidden = () =>
@@ -18,9 +20,9 @@ const beginHidden = () =>
 export const firstSizeFlags = () => (beginHidden() ? ["--window-size=1,1"] : []);
 
 /** To be called when the page is new. The answer puts its window in its place. */
-export function preparePlace(page: DevToolsSession, targetId: string) {
+export function preparePlace(page: DevToolsSession, targetId: string, emptyPageMark: string) {
   if (!beginHidden()) return (bounds: Bounds) => place(page, targetId, bounds);
-  const painted = firstPaint(page);
+  const painted = firstPaint(page, emptyPageMark);
   return async (bounds: Bounds) => {
     const { width, height } = bounds;
     // The page is laid out for its later size meanwhile.
@@ -55,16 +57,24 @@ async function place(
   await devTools.send("Browser.setWindowBounds", { windowId, bounds });
 }
 
-/** Of the empty page, or already of the next one. */
-function firstPaint(page: DevToolsSession): Promise<void> {
+/** When the next page can be seen, or the empty one while the next takes longer. */
+function firstPaint(page: DevToolsSession, emptyPageMark: string): Promise<void> {
   page.tell("Page.enable");
   page.tell("Page.setLifecycleEventsEnabled", { enabled: true });
   return new Promise((resolve) => {
-    const stop = page.on("Page.lifecycleEvent", ({ name }) => {
-      if (name !== "firstPaint") return;
-      stop();
+    let isEmpty = true;
+    const stops = [
+      page.on("Page.frameNavigated", ({ frame }) => {
+        isEmpty = frame.urlFragment === emptyPageMark;
+      }),
+      page.on("Page.lifecycleEvent", ({ name }) => {
+        if (name === "firstPaint") setTimeout(finish, isEmpty ? NEXT_PAGE_MS : 0);
+      }),
+    ];
+    const finish = () => {
+      stops.forEach((stop) => stop());
       page.tell("Page.setLifecycleEventsEnabled", { enabled: false });
       resolve();
-    });
+    };
   });
 }
