@@ -68,7 +68,9 @@ function firstPaint(page: DevToolsSession, emptyPageMark: string): Promise<void>
         isEmpty = frame.urlFragment === emptyPageMark;
       }),
       page.on("Page.lifecycleEvent", ({ name }) => {
-        if (name === "firstPaint") setTimeout(finish, isEmpty ? NEXT_PAGE_MS : 0);
+        if (name !== "firstPaint") return;
+        if (isEmpty) setTimeout(() => isEmpty && finish(), NEXT_PAGE_MS);
+        else finish();
       }),
     ];
     const finish = () => {
