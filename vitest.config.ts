@@ -14,6 +14,7 @@ export default defineConfig({
       "dev/testing/reserve-sign-in-port.ts",
       "dev/testing/shared-bundle.ts",
     ],
+    env: { DISPLAY: "", WAYLAND_DISPLAY: "" }, // no test opens windows among those of the developer
     sequence: { sequencer: EndToEndFirst },
     silent: "passed-only",
     // These limits only end what hangs: on an overloaded machine all takes ten times as long.
