@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AppWindow, Bounds, Dialogs } from "../desktop.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import type { Browser } from "./browser.ts";
-import { openOwnWindow } from "./own-window.ts";
+import { openOwnWindow, type OwnWindow } from "./own-window.ts";
 import { findPicker, type PickerOptions } from "../system/pickers.ts";
 
 type Question = Parameters<Dialogs["ask"]>[0];
@@ -27,6 +27,7 @@ export function createDialogs(browser: Browser): Dialogs {
       const stop = over?.on("closed", () => {
         void opening.then((window) => window.close()).catch(() => {}); // the question fails with it
       });
+      if (over) void opening.then((window) => keepInFront(over, window)).catch(() => {}); // one has closed
       const answer = await opening.then((window) => window.answer);
       stop?.();
       return answer !== undefined && answer in buttons ? Number(answer) : cancel;
@@ -35,6 +36,24 @@ export function createDialogs(browser: Browser): Dialogs {
     pickFile: ({ over, ...options }) => pick(over, { kind: "file", ...options }),
   };
 }
+
+/** Once somebody clicks on the window behind it, a question would lie hidden there and wait for ever. */
+async function keepInFront(over: AppWindow, question: OwnWindow): Promise<void> {
+  let isAnswered = false;
+  void question.answer.then(() => (isAnswered = true));
+  const { page } = over as ChromiumWindow;
+  for (;;) {
+    await page.runInBridgeWorld(nextFocus);
+    if (isAnswered) return;
+    question.toFront();
+  }
+}
+
+/** Travels to the window as text. */
+const nextFocus = () =>
+  new Promise<void>((resolve) => {
+    addEventListener("focus", () => resolve(), { once: true });
+  });
 
 const WIDTH = 460;
 const CHARACTERS_PER_LINE = 58;

@@ -5,6 +5,7 @@ import type { Browser } from "./browser.ts";
 export interface OwnWindow {
   /** The first text that the document hands to its function `answer`; none when it was closed. */
   readonly answer: Promise<string | undefined>;
+  toFront(): void;
   close(): void;
 }
 
@@ -28,5 +29,5 @@ export async function openOwnWindow(
   await show().catch(close); // the user has closed it already
   const answer = Promise.race([answered, closed.then(() => undefined)]);
   void answer.then(close);
-  return { answer, close };
+  return { answer, toFront: () => devTools.tell("Page.bringToFront"), close };
 }

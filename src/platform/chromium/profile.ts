@@ -14,6 +14,8 @@ const PREFERENCES = {
   // A document that was loaded ahead of time meets neither the navigation policy nor the rewrite.
   net: { network_prediction_options: BLOCK },
   download: { prompt_for_download: true },
+  // It would offer to keep each credential that somebody types, in a bubble over the page.
+  credentials_enable_service: false,
   // These would ask with a chooser of their own, whatever the permissions say.
   hardware: { screen_capture_enabled: false },
   profile: {
