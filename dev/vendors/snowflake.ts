@@ -21,8 +21,7 @@ const SESSION_TOKENS = {
 };
 
 export interface SnowflakeTable {
-  /** By name, each with the type as Snowflake sends it, such as "fixed". */
-  /** Types by name, or pairs of both when names come twice. */
+  /** Types by name, as Snowflake sends them, such as "fixed"; or pairs of both when names come twice. */
   readonly columns: Readonly<Record<string, string>> | readonly (readonly [string, string])[];
   readonly rows: readonly (readonly (string | null)[])[];
 }

@@ -20,6 +20,7 @@ import { parseAgentId } from "../cloud/agent-id.ts";
 import { callLocalAgentRpc } from "../cloud/cloud-saves.ts";
 import { buildAgentRuntimeEnv } from "../work-dir/agent-env.ts";
 import { agentDatabasePath, duckdbBinaryEnv } from "../work-dir/database-file.ts";
+import { keltoFolderOf } from "../work-dir/kelto-wrapper.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
 import { aloneWithDatabase, assertPlainDatabaseFiles } from "./database.ts";
 import { readAgentDagCache, readOtherDagCaches } from "./dag-cache.ts";
@@ -160,7 +161,7 @@ async function loadDataset(
   if (!localInput) {
     return { reason: "CSV is not attached to this desktop; re-attach it to use it here" };
   }
-  const wrapper = join(agent.workDir, ".local-bin", "kelto");
+  const wrapper = join(keltoFolderOf(agent.workDir), "kelto");
   if (!existsSync(wrapper)) {
     console.warn("[LocalAgentServer] kelto CLI wrapper not found; skipping CSV preload");
     return { reason: "kelto CLI wrapper unavailable" };
