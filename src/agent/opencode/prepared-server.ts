@@ -11,7 +11,7 @@ import { shutOutForeignSettings } from "./foreign-settings.ts";
 import { allocateLoopbackPort } from "./loopback-port.ts";
 import { stagePrebakeForServer } from "./prebake.ts";
 
-/** Nothing runs yet. `employ` adds what belongs to the chat, before or after the first server starts. */
+/** Nothing runs yet. */
 export async function prepareServer(
   workDir: string,
   { usesGateway }: { readonly usesGateway: boolean },

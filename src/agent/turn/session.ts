@@ -75,7 +75,6 @@ async function openHarnessModel(
   const { session, modelId } = await withHarnessSession(
     runtime,
     {
-      sessionKey: runtime.runtimeFamilyKey,
       modelOverride: selectClaudeBridgeModel(request),
       createNew: isFresh,
       runtimeWorkDir: runtime.workDir,

@@ -70,7 +70,6 @@ export function scriptRuntimes() {
   const registry = registryOver(async () => {
     await script.beforeCreation();
     return {
-      activeOperations: new Map(),
       fetchedFiles: new Map(),
       preloadedCsvDatasets: new Map(),
       unmaterializedCsvDatasets: new Map(),
