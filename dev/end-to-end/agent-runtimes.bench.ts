@@ -146,7 +146,7 @@ async function measureReuseAndRest(): Promise<void> {
     const runtime = await runtimes.run(
       runtimes.registry.ensureLocal(context, undefined, "opencode"),
     );
-    runtime.preparingTurns -= 1;
+    runtime.turnCount -= 1;
     return runtime;
   };
 

@@ -87,7 +87,7 @@ export function runtimeChat(
     const text = await answer(runtime as OpencodeRuntime, options).catch(
       (error) => `failed: ${errorMessage(error)}`,
     );
-    runtime.preparingTurns -= 1;
+    runtime.turnCount -= 1;
     messages.push({ role: "assistant", content: text });
     return text;
   };

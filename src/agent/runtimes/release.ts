@@ -47,6 +47,5 @@ export const disposeAllRuntimes = (state: LocalAgentServerState) =>
     }
     state.localSessionsByKey.clear();
     state.localRuntimePromisesByKey.clear();
-    state.localStreamStore.clear();
     state.connectionInfo = null;
   });
