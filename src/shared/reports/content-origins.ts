@@ -51,7 +51,8 @@ export function sameContentIgnoringIdentity(a: ContentNode, b: ContentNode): boo
   return JSON.stringify(withoutIdentity(a)) === JSON.stringify(withoutIdentity(b));
 }
 
-function withoutIdentity(node: ContentNode): unknown {
+/** What a node says, without ids and origins at any depth. */
+export function withoutIdentity(node: ContentNode): unknown {
   if (isTextLeaf(node)) {
     return node;
   }
