@@ -1,6 +1,16 @@
 import { expect, it } from "vitest";
 import { readShellSettings } from "./shell-settings.ts";
 
+const OPTIONS = {
+  isPackaged: false,
+  env: {},
+  platform: "linux",
+  userData: "/data",
+  mainScripts: "/application",
+  worktreeSlug: "test",
+  isHotRestart: false,
+} as const;
+
 it.each([
   { env: {}, isPackaged: true, origin: "https://app.kelto.example" },
   {
@@ -19,14 +29,10 @@ it.each([
     origin: "http://localhost:6000",
   },
 ])("links lead to $origin with $env, packaged: $isPackaged", ({ env, isPackaged, origin }) => {
-  const { appOrigin } = readShellSettings({
-    isPackaged,
-    env,
-    platform: "linux",
-    userData: "/data",
-    mainScripts: "/application",
-    worktreeSlug: "test",
-    isHotRestart: false,
-  });
-  expect(appOrigin).toBe(origin);
+  expect(readShellSettings({ ...OPTIONS, isPackaged, env }).appOrigin).toBe(origin);
+});
+
+it("has no digit in its URL scheme, so that links reach it without a desktop environment", () => {
+  const { urlScheme } = readShellSettings({ ...OPTIONS, worktreeSlug: "work-2-kelto10" });
+  expect(urlScheme).toBe("halvex-dev-work-two-keltoonezero");
 });
