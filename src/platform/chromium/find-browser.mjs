@@ -47,24 +47,54 @@ export function possibleBrowsers(env = process.env) {
   const macApplications = ["/Applications", join(homedir(), "Applications")].flatMap((folder) =>
     MAC_PROGRAMS.map((name) => join(folder, `${name}.app`, "Contents", "MacOS", name)),
   );
-  return [...onPath, ...(process.platform === "darwin" ? macApplications : [])].filter((path) =>
-    existsSync(path),
-  );
+  return [...onPath, ...(process.platform === "darwin" ? macApplications : [])]
+    .filter((path) => existsSync(path))
+    .sort((one, other) => Number(leadsToSnap(one)) - Number(leadsToSnap(other)));
 }
+
+/**
+ * Snaps come last, since to find out that they do not count takes seconds, at each start.
+ * @param {string} path
+ */
+const leadsToSnap = (path) =>
+  path.includes("/snap/") ||
+  (path.endsWith("/chromium-browser") && existsSync("/snap/bin/chromium")); // as on Ubuntu
 
 /**
  * A package can leave only a pointer behind that starts no browser.
  * @param {string} program
  */
 export function isBrowser(program) {
+  const version = versionOf(program);
+  return /\d+\.\d+/.test(version) && !isSnap(version);
+}
+
+/**
+ * For somebody for whom none was found, perhaps beside one that does not count.
+ * @param {Record<string, string | undefined>} env
+ */
+export function noBrowserMessage(env = process.env) {
+  const hasSnap = possibleBrowsers(env).some((program) => isSnap(versionOf(program)));
+  return hasSnap
+    ? "No browser was found that can show the window. The installed one is a snap, which may not write to the application's folder."
+    : "No browser was found that can show the window.";
+}
+
+/**
+ * Ubuntu's Chromium is one. It may not write below hidden folders of the home, where our profile lies.
+ * @param {string} version
+ */
+const isSnap = (version) => /\bsnap\b/.test(version);
+
+/** @param {string} program */
+function versionOf(program) {
   try {
-    const said = execFileSync(program, ["--version"], {
+    return execFileSync(program, ["--version"], {
       encoding: "utf8",
       stdio: ["ignore", "pipe", "ignore"],
       timeout: 20_000,
     });
-    return /\d+\.\d+/.test(said);
   } catch {
-    return false;
+    return "";
   }
 }
