@@ -89,6 +89,24 @@ describe("execute", () => {
     expect(metadata?.diagnostics).toMatchObject({ truncated: true, transportDiagnostics: [cut] });
   });
 
+  it("fails with what the endpoint says, unless there is a result all the same", async () => {
+    const error = { code: "42703", message: 'column "totl" does not exist', severity: "error" };
+    const failed = transport({ diagnostics: [error] }).context;
+    const connector = connect({ fingerprint: { type: "snapshot" } });
+    const answers = await Promise.allSettled([
+      connect().execute(input, failed),
+      connector.inferSchema(input, failed),
+      connector.fingerprint(input, failed),
+    ]);
+    const reason = expect.objectContaining({ message: error.message });
+    expect(answers).toEqual(Array(3).fill({ status: "rejected", reason }));
+
+    const partial = transport({ diagnostics: [error], rows }).context;
+    expect((await connect().execute(input, partial)).rows).toEqual(rows);
+    const measured = transport({ diagnostics: [error], fingerprintValue: "v1" }).context;
+    expect(await connector.fingerprint(input, measured)).toMatchObject({ strength: "strong" });
+  });
+
   it.each([
     [{ type: "snapshot" }, "strong", "snapshot:v1", "select 1"],
     [
