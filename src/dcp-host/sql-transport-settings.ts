@@ -1,5 +1,5 @@
 /** The SQL endpoints that the host approves and their credentials, as the environment names them. */
-import { Data, Option, Schema } from "effect";
+import { Data, Either, ParseResult, Schema } from "effect";
 import { TextTable } from "../dcp/contract/fields.ts";
 import { DcpLocalSqlTransportPolicy } from "../dcp/contract/local-sql-transport.ts";
 
@@ -13,8 +13,8 @@ export class DcpLocalSqlSettingsError extends Data.TaggedError("DcpLocalSqlSetti
 export function readDcpLocalSqlTransportPolicies(
   text = process.env[POLICIES],
 ): readonly DcpLocalSqlTransportPolicy[] {
-  const message = `${POLICIES} must be a JSON list of local SQL transport policies.`;
-  return text ? decode(Schema.Array(DcpLocalSqlTransportPolicy), text, message) : [];
+  const rule = `${POLICIES} must be a JSON list of local SQL transport policies.`;
+  return text ? decode(Schema.Array(DcpLocalSqlTransportPolicy), text, rule) : [];
 }
 
 export function readDcpLocalSqlTransportSecretValues(
@@ -23,10 +23,15 @@ export function readDcpLocalSqlTransportSecretValues(
   return text ? decode(TextTable, text, `${SECRETS} must be a JSON object of texts.`) : {};
 }
 
-/** The decoder's own message would quote the value, credentials included. */
-function decode<Value, Json>(schema: Schema.Schema<Value, Json>, text: string, message: string) {
-  return Option.getOrThrowWith(
-    Schema.decodeOption(Schema.parseJson(schema))(text),
-    () => new DcpLocalSqlSettingsError({ message }),
-  );
+/** Names what is wrong. The decoder's own message would quote its value, credentials included. */
+function decode<Value, Json>(schema: Schema.Schema<Value, Json>, text: string, rule: string) {
+  const decoded = Schema.decodeEither(Schema.parseJson(schema), { errors: "all" })(text);
+  if (Either.isRight(decoded)) return decoded.right;
+  const faults = ParseResult.ArrayFormatter.formatErrorSync(decoded.left)
+    .filter(({ path }) => path.length > 0)
+    .map(
+      ({ _tag, path }) => `${path.join(".")} is ${_tag === "Missing" ? "missing" : "not valid"}`,
+    );
+  const message = faults.length > 0 ? `${rule} ${[...new Set(faults)].join(", ")}.` : rule;
+  throw new DcpLocalSqlSettingsError({ message });
 }

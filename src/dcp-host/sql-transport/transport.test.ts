@@ -133,9 +133,15 @@ describe("the local SQL transport", () => {
     expect(heard).toHaveLength(1);
   });
 
-  it("quotes nothing of malformed settings", () => {
-    expect(() => readDcpLocalSqlTransportSecretValues('{"key":["hunter2"]}')).toThrow(
-      /^HALVEX_DCP_LOCAL_SQL_TRANSPORT_SECRETS must be a JSON object of texts\.$/,
+  it("names what is wrong in the settings, and quotes nothing", () => {
+    const policy = { policyId: "lake", engine: "hunter2", auth: { type: "header_secret" } };
+    expect(() => readDcpLocalSqlTransportPolicies(JSON.stringify([policy]))).toThrow(
+      /^HALVEX_DCP_LOCAL_SQL_TRANSPORT_POLICIES must be .+ policies\. 0\.engine is not valid, .*0\.maxRows is missing, .*0\.auth\.header is missing, 0\.auth\.secretKey is missing\.$/,
     );
+    const readSecrets = (text: string) => () => readDcpLocalSqlTransportSecretValues(text);
+    expect(readSecrets('{"key":["hunter2"]}')).toThrow(
+      /_SECRETS must .+ texts\. key is not valid\.$/,
+    );
+    expect(readSecrets('{"key":"hunter2"')).toThrow(/_SECRETS must be a JSON object of texts\.$/);
   });
 });
