@@ -61,6 +61,8 @@ export type AnswerPiece = typeof AnswerPiece.Type;
 /** With what the execution had recorded when it failed. */
 const failure = {
   message: Schema.String,
+  /** Where in the plugin's code it happened, the innermost first. */
+  places: Schema.optional(Schema.Array(Schema.String)),
   violations: Schema.optional(ExecuteDcpPluginResult.fields.violations),
   auditEvents: Schema.optional(ExecuteDcpPluginResult.fields.auditEvents),
   permissionDecisions: Schema.optional(ExecuteDcpPluginResult.fields.permissionDecisions),

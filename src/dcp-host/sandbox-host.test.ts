@@ -158,6 +158,19 @@ describe("a plugin in the sandbox process", () => {
     ).toEqual([{ path: "/north" }]);
   });
 
+  it("logs where a plugin has failed, without the message, which can quote rows", async () => {
+    const info = vi.spyOn(console, "info").mockReturnValue();
+    onTestFinished(() => info.mockRestore());
+    await expect(run(`throw new Error("Ada\\n    at 10:30:00")`)).rejects.toThrow("Ada");
+    expect(info.mock.calls).toEqual([
+      [
+        expect.stringMatching(
+          /^\[dcp-sandbox-host\] tickets@1\.0\.0 failed(\n    at .*\/index\.mjs:\d+:\d+\)?)+$/,
+        ),
+      ],
+    ]);
+  });
+
   it("sends the SQL of a known-SQL source to PostgreSQL, if it only reads", async () => {
     const database = new PGlite();
     onTestFinished(() => database.close());

@@ -10,7 +10,7 @@ import { Context, Data, Effect, Layer, ManagedRuntime, Schema } from "effect";
 import { layerConsoleLogger } from "../base/console-logger.ts";
 import { errorMessage } from "../base/error-cause.ts";
 import { runPromise } from "../base/run-promise.ts";
-import { isPlainRecord } from "../base/untyped-values.ts";
+import { isPlainRecord, listOrEmpty, recordOrEmpty } from "../base/untyped-values.ts";
 import { DcpPluginPermissionDecisionSchema } from "../contract/desktop-contract/plugin-permissions.ts";
 import { createRespawnLimit } from "../contract/helper-transport/respawn-limit.ts";
 import { helperFailure, layerUtilityProcessWorker } from "../contract/helper-transport/worker.ts";
@@ -106,6 +106,7 @@ async function execute(
     return answer;
   } catch (error) {
     const failure = redact(error);
+    logPlaces(`${pluginId}@${pluginVersion}`, failure);
     recordFailureDiagnostics(failure, snapshot);
     throw failure;
   } finally {
@@ -211,6 +212,13 @@ const receiveAnswer = Effect.fn("desktop.dcpSandbox.execute")(function* (
   }
   return yield* Schema.decodeUnknown(ExecuteDcpPluginResult)(last);
 }, Effect.scoped);
+
+/** For the plugin's author, who has only the message otherwise. Crash reports take no `info`. */
+function logPlaces(plugin: string, failure: unknown): void {
+  const places = listOrEmpty(recordOrEmpty(failure)["places"]);
+  if (places.length === 0) return;
+  console.info([`[dcp-sandbox-host] ${plugin} failed`, ...places].join("\n    "));
+}
 
 function recordFailureDiagnostics(failure: unknown, snapshot: readonly PermissionDecision[]): void {
   if (!isPlainRecord(failure)) return;

@@ -20,7 +20,7 @@ import { openPluginImport } from "./imports.ts";
 import { runInIsolate } from "./isolate.ts";
 import { OutgoingRows, type SendRows } from "./rows.ts";
 import { runConnector } from "./run-connector.ts";
-import { checkManifest, loadVerifiedDcpPlugin } from "./verification.ts";
+import { checkManifest, loadVerifiedDcpPlugin, type VerifiedPlugin } from "./verification.ts";
 
 export type ExecutionFailure = PluginLoadError | PluginExecutionError;
 
@@ -50,8 +50,9 @@ export async function runDcpPluginExecution(
   const end = new AbortController();
   const { signal } = end;
   setMaxListeners(0, signal);
+  let plugin: VerifiedPlugin | undefined;
   try {
-    const plugin = loadVerifiedDcpPlugin(request);
+    plugin = loadVerifiedDcpPlugin(request);
     const spec = Schema.decodeUnknownSync(DcpExternalSourceSpec)(request.spec);
     const execution = { request, plugin, sourceKey: spec.sourceKey, diagnostics, egress, signal };
     const rows = new OutgoingRows(sendRows);
@@ -62,7 +63,8 @@ export async function runDcpPluginExecution(
     return { ...answer, ...diagnostics.copy(), executionTimeMs };
   } catch (error) {
     const message = errorMessage(error).slice(0, LONGEST_MESSAGE);
-    const failure = { message, pluginId, ...diagnostics.copy() };
+    const places = plugin === undefined ? [] : placesIn(plugin, error);
+    const failure = { message, places, pluginId, ...diagnostics.copy() };
     if (message.includes("DCP sandbox denied import")) throw new PluginLoadError(failure);
     const name = error instanceof Error ? error.name : "Error";
     throw new PluginExecutionError({
@@ -161,4 +163,15 @@ function auditRun({ request, plugin, sourceKey, diagnostics }: Execution, run: F
     validationStatus: hasDrifted ? "schema_drift" : "passed",
     provenanceClass: resolveProvenanceClass(plugin.manifest),
   });
+}
+
+/**
+ * The lines of the engine's stack that name a place in the plugin's files. The rest of it is not for a log:
+ * it repeats the message, which can quote rows.
+ */
+function placesIn({ root }: VerifiedPlugin, error: unknown): string[] {
+  const lines = error instanceof Error ? String(error.stack).split("\n") : [];
+  return lines
+    .map((line) => line.trim())
+    .filter((line) => line.includes(`file://${root}/`) && /^at .*:\d+:\d+\)?$/.test(line));
 }

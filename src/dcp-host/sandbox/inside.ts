@@ -191,8 +191,10 @@ export function prepare(askNow: (question: string, values: string) => string) {
       try {
         return write({ value: await program() });
       } catch (thrown: any) {
+        const name = String(thrown?._tag ?? thrown?.name ?? "Error");
         const message = String(thrown?.message ?? thrown).slice(0, 100_000);
-        return write({ error: { name: String(thrown?._tag ?? thrown?.name ?? "Error"), message } });
+        const stack = String(thrown?.stack).slice(-10_000); // its places come last
+        return write({ error: { name, message, stack } });
       }
     },
     settle(id: number, askedCharacters: number, ...outcome: Outcome) {

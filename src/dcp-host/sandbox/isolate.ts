@@ -62,7 +62,10 @@ export async function runInIsolate(run: PluginRun): Promise<unknown> {
       value?: unknown;
       error?: Partial<Error>;
     };
-    if (error) throw Object.assign(new Error(error.message), { name: String(error.name) });
+    if (error) {
+      const { name, message, stack } = error;
+      throw Object.assign(new Error(message), { name: String(name), stack: String(stack) });
+    }
     return value;
   } catch (error) {
     throw isLost || isolate.isDisposed ? new Error("The plugin ran out of memory") : error;
