@@ -4,6 +4,7 @@ import { buffer } from "node:stream/consumers";
 import {
   type DatabricksAnswer,
   type DatabricksOperation,
+  FILES,
   thriftService,
 } from "./databricks-thrift.ts";
 import { bearerToken, requestUrl, sendJson } from "./http.ts";
@@ -32,12 +33,17 @@ export function databricksStandIn(acceptsToken: (token: string) => boolean) {
     withoutScopes: new Set<string>(),
     route: async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
       const { hostname, pathname, searchParams } = requestUrl(request);
-      if (!hostname.endsWith(".databricks.com") || !/^\/(api|sql)\//.test(pathname)) return false;
+      if (!hostname.endsWith(".databricks.com")) return false;
+      if (pathname.startsWith(FILES)) {
+        response.end(thrift.file(pathname.slice(FILES.length)));
+        return true;
+      }
+      if (!/^\/(api|sql)\//.test(pathname)) return false;
       const token = bearerToken(request);
       if (!acceptsToken(token))
         return sendJson(response, { error_code: 401, message: "Invalid access token." }, 401);
       if (pathname.startsWith("/sql/")) {
-        answerThrift(await buffer(request), response);
+        thrift.answer(await buffer(request), response);
         return true;
       }
       if (pathname.includes("/unity-catalog/") && standIn.withoutScopes.has(token)) {
@@ -60,7 +66,7 @@ export function databricksStandIn(acceptsToken: (token: string) => boolean) {
       });
     },
   };
-  const answerThrift = thriftService(
+  const thrift = thriftService(
     (sql) => {
       standIn.statements.push(sql);
       const known = [...standIn.answers].find(([part]) => sql.includes(part))?.[1];

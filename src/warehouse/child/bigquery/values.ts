@@ -2,7 +2,7 @@
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 import { PgTypeOids } from "../../../shared/pg-type-oids.ts";
 import { mapRows } from "../../row-slices.ts";
-import { JSON_ARRAY_OID, typeOidLookup } from "../driver.ts";
+import { isoOfSeconds, JSON_ARRAY_OID, typeOidLookup } from "../driver.ts";
 
 export interface BigQueryField {
   readonly name: string;
@@ -36,20 +36,6 @@ export const decodeBigQueryRows = (
   rows: readonly BigQueryRow[],
   fields: readonly BigQueryField[],
 ) => mapRows(rows, ({ f }) => f.map(({ v }, at) => decodeCell(v, fields[at])));
-
-/** BigQuery sends a TIMESTAMP as seconds, such as "1.7E9". A float would lose its microseconds. */
-export function isoOfSeconds(seconds: string): string {
-  const parts = /^(-?\d+)(?:\.(\d*))?(?:E([-+]?\d{1,2}))?$/i.exec(seconds);
-  if (parts === null) return seconds;
-  const [, whole = "", fraction = "", exponent = "0"] = parts;
-  const shift = Number(exponent) + 6 - fraction.length;
-  const digits = BigInt(whole + fraction);
-  const micros = shift < 0 ? digits / 10n ** BigInt(-shift) : digits * 10n ** BigInt(shift);
-  const rest = ((micros % 1000n) + 1000n) % 1000n;
-  return new Date(Number((micros - rest) / 1000n))
-    .toISOString()
-    .replace("Z", `${String(rest).padStart(3, "0")}Z`);
-}
 
 function decodeCell(value: unknown, field: BigQueryField | undefined): unknown {
   if (field === undefined || !isObjectRecord(value)) return value ?? null;

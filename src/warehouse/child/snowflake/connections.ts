@@ -155,7 +155,6 @@ async function openConnection(
     clientStoreTemporaryCredential: true,
     credentialCacheDir,
     clientSessionKeepAlive: true,
-    representNullAsStringNull: false, // else a null TIME arrives as the text "NULL"
     ...(username && { username }),
     ...(warehouse && { warehouse }),
     ...(database && { database }),
