@@ -42,13 +42,18 @@ const CONVERTERS: Readonly<Record<string, (text: string) => unknown>> = {
 
 /**
  * The SDK's own values lose digits, fractions and nulls, and it keeps a large object for each, for thousands of
- * rows. So the column gives what was sent. It relies on the SDK's inner rows. Only what a VARIANT holds is parsed.
+ * rows. So the column gives what was sent. It relies on the SDK's inner rows.
  */
 export function readAsSent(column: Column): void {
-  if (column.isVariant()) return;
   const [at, convert = (text: string) => text] = [column.getIndex(), CONVERTERS[column.getType()]];
+  const parse = column.isVariant() ? column.getRowValue.bind(column) : undefined;
   column.getRowValue = (row) => {
     const sent = (row as { values: readonly (string | null)[] }).values[at];
-    return typeof sent === "string" ? convert(sent) : null;
+    if (typeof sent !== "string") return null;
+    try {
+      return parse === undefined ? convert(sent) : parse(row);
+    } catch {
+      return sent; // nobody could catch it later, and the process would end with all of its queries
+    }
   };
 }
