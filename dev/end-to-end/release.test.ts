@@ -204,7 +204,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
   });
 
   it("quits with its window, and leaves no process, no work directory and no token", async () => {
-    const workDirectories = () => globSync(at("tmp/kelto-local-agent-*/*"));
+    const workDirectories = () => globSync(at("tmp/kelto-*/kelto-local-agent-*"));
     expect(workDirectories()).not.toEqual([]);
     using devTools = await openDevTools(desktop.home, APP_ORIGIN);
     void devTools.send("Page.close");

@@ -91,7 +91,7 @@ export async function startWorld() {
   const runtimes = startRuntimes();
   onTestFinished(runtimes.stop);
   const context = testContext({ agentId: randomUUID(), serverUrl: url });
-  const workDirs = () => globSync("kelto-local-agent-*/*", { cwd: host.temporary });
+  const workDirs = () => globSync("kelto-*/kelto-local-agent-*", { cwd: host.temporary });
   const commands = () => processesThatUse(host.root).filter(({ pid }) => pid !== process.pid);
   const isRunning = (command: string) =>
     commands().some(({ words }) => words.join(" ") === command);

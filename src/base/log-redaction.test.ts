@@ -10,6 +10,7 @@ const tag = (kind: string, redacted: string) => `[${kind}:${hashOf(JSON.stringif
 
 describe("sanitizeLogValue", () => {
   const user = "/Users/ada/My Files/q1.csv";
+  const workDir = "/tmp/kelto-1000/kelto-local-agent-1234-AbCdEf";
   const sql = "select name from people where id = 7";
   const runtime = "[LocalAgentServer/opencode]";
 
@@ -20,6 +21,7 @@ describe("sanitizeLogValue", () => {
       `read ${user} twice\nok`,
       `read ${tag("local-path", `${user} twice\nok`)}`,
     ],
+    ["an agent's work directory", `made '${workDir}'`, `made '${tag("local-path", workDir)}'`],
     [
       "a prefix alone",
       "'/Users/', '/tmp/kelto-local-agent-'",

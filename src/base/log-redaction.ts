@@ -27,7 +27,7 @@ const LOCAL_PATH_PATTERNS = [
   /\/private\/var\/folders\/[^'",})\]]+/g,
   /\/var\/folders\/[^'",})\]]+/g,
   /Application Support\/Kelto(?: Dev)?[^'",})\]]*/g,
-  /\/tmp\/kelto-local-agent-[^'",})\]]+/g,
+  /\/tmp\/(?:kelto-\w+\/)?kelto-local-agent-[^'",})\]]+/g,
 ];
 
 /** What tells SQL from prose: a word that opens a statement, and soon after it one of the others. */
