@@ -6,6 +6,22 @@ export interface PiExtensionApi {
     handler: (event: unknown, context: { readonly ui: PiUi }) => Awaitable<void>,
   ): void;
   on(event: "tool_execution_end", handler: (call: { readonly toolCallId: string }) => void): void;
+  /** Work of Pi begins, or goes on after a failure. It has settled when Pi does not go on by itself. */
+  on(event: "agent_start" | "agent_settled", handler: () => void): void;
+  /** With the messages that have come since its start. */
+  on(
+    event: "agent_end",
+    handler: (run: { readonly messages: readonly { readonly role: string }[] }) => void,
+  ): void;
+  /** The model reads it as a user's. */
+  sendMessage(
+    message: {
+      readonly customType: string;
+      readonly content: PiToolResult["content"];
+      readonly display: boolean;
+    },
+    options: { readonly deliverAs: "steer" },
+  ): void;
   registerTool<Input>(tool: PiTool<Input>): void;
 }
 

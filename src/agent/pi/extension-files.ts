@@ -42,6 +42,7 @@ export function piExtensionFiles(start: PiStart): AgentFile[] {
   const { env } = start;
   return [
     bashSandboxFile(start),
+    interruptedWorkFile(start),
     ...(env["HALVEX_ASSUMPTIONS_ENABLED"] === "true" ? [assumptionsToolFile(start)] : []),
     ...(readAgentCredentials(env) ? [todosToolFile(start)] : []),
   ];
@@ -122,6 +123,11 @@ function localCacheOf(env: NodeJS.ProcessEnv): string | undefined {
 /** On Linux a program of the sandbox runtime, started inside the sandbox, closes the sockets. */
 const socketFilterFolder = ({ sandboxEntryPath }: PiStart) =>
   realPath(join(sandboxEntryPath, "../../vendor/seccomp"));
+
+const interruptedWorkFile = (start: PiStart) =>
+  generated(start, "interrupted-work.mjs", [
+    `export { resumeInterruptedWork as default } from ${json(piExtensionUrl("piInterruptedWork"))};`,
+  ]);
 
 const assumptionsToolFile = (start: PiStart) =>
   toolFile(start, "kelto-assumptions.mjs", "registerAssumptionsTool", "piAssumptionsTool");

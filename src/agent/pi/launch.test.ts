@@ -37,7 +37,7 @@ it("loads guards and tools as far as rules and variables ask for them, and write
   const bare = await prepare({
     env: { ...AGENT, HALVEX_JWT_TOKEN: "", HALVEX_ASSUMPTIONS_ENABLED: "TRUE" },
   });
-  expect(extensionsOf(bare.args)).toEqual(["index.ts", "bash-sandbox.mjs"]);
+  expect(extensionsOf(bare.args)).toEqual(["index.ts", "bash-sandbox.mjs", "interrupted-work.mjs"]);
   expect([bare.env["CLAUDE_BRIDGE_PERMISSION_GATE"], bare.env["ANTHROPIC_AUTH_TOKEN"]]).toEqual([
     undefined,
     undefined,
@@ -52,6 +52,7 @@ it("loads guards and tools as far as rules and variables ask for them, and write
     "fs-guard.ts",
     "index.ts",
     "bash-sandbox.mjs",
+    "interrupted-work.mjs",
     "kelto-assumptions.mjs",
     "kelto-todo-sync.mjs",
   ]);

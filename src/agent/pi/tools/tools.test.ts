@@ -23,7 +23,11 @@ async function toolOf(
     .stubEnv("HALVEX_ORG_ID", "org")
     .stubEnv("HALVEX_ASSUMPTIONS_ENABLED", "true");
   let tool: PiTool<object> | undefined;
-  const pi = { on() {}, registerTool: (given: object) => void (tool = given as PiTool<object>) };
+  const pi = {
+    on() {},
+    sendMessage() {},
+    registerTool: (given: object) => void (tool = given as PiTool<object>),
+  };
   register(pi, "/dev/null");
   return async (input: object) => JSON.parse((await tool!.execute("call", input)).content[0]!.text);
 }
