@@ -19,6 +19,7 @@ import type {
   RuntimeMode,
 } from "./records.ts";
 import { writeAgentEnvFile } from "../work-dir/agent-env.ts";
+import { removeRestOfChats } from "../work-dir/opencode-folders.ts";
 import type { CreationRequest } from "./create-runtime.ts";
 import {
   asRuntimeFailure,
@@ -74,9 +75,12 @@ export const makeRuntimeRegistry = Effect.fnUntraced(function* (acquireRuntime: 
   const spares = spareServers();
   let isClosing = false;
 
+  void removeRestOfChats(); // after a crash or an update
   yield* Effect.addFinalizer(() => {
     isClosing = true;
-    return Effect.all([Effect.promise(spares.end), disposeAllRuntimes(state)], { concurrency: 2 });
+    return Effect.all([Effect.promise(spares.end), disposeAllRuntimes(state)], {
+      concurrency: 2,
+    }).pipe(Effect.zipRight(Effect.promise(removeRestOfChats)));
   });
 
   /** Goes round until `step` has a runtime: one that it waited for can be gone again. */

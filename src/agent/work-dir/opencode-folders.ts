@@ -3,7 +3,7 @@
  * data, and none of the user's keys.
  */
 import { existsSync } from "node:fs";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { redactionHash } from "../../base/log-redaction.ts";
@@ -20,6 +20,23 @@ export const xdgFolders = (root: string) => ({
   XDG_CONFIG_HOME: join(root, ".xdg-config"),
   XDG_STATE_HOME: join(root, ".xdg-state"),
 });
+
+/**
+ * OpenCode keeps long results of commands for a week. Under earlier versions of the application it also kept
+ * all chats there, and their commands in its log; today's log tells only of failures. Never fails: the next
+ * call goes on where this one ended.
+ */
+export async function removeRestOfChats(): Promise<void> {
+  const folder = dirname(opencodeAuthJsonPath());
+  const isFromBefore = existsSync(join(folder, "opencode.db"));
+  const chats = ["log", "opencode.db-wal", "opencode.db-shm", "opencode.db"];
+  try {
+    for (const name of ["tool-output", ...(isFromBefore ? chats : [])])
+      await rm(join(folder, name), { recursive: true, force: true });
+  } catch (error) {
+    console.warn("[LocalAgentServer] Chats of earlier starts are still there:", error);
+  }
+}
 
 /** The keys are empty rather than absent, so that they win over inherited ones. */
 export async function buildOpencodeIsolationEnv() {
