@@ -177,25 +177,24 @@ describe("a link", () => {
     expect(desktop.dialogs.shown).toHaveLength(2);
   });
 
+  const GOOGLE = "https://accounts.google.com/auth?redirect_uri=https%3A%2F%2Fclerk.kelto.example";
   it.each([
-    ["https://auth.kelto.example/sign-in", true],
-    ["https://clerk.kelto.example/v1/authorize", true],
-    [
-      "https://accounts.google.com/auth?redirect_uri=https%3A%2F%2Fclerk.kelto.example%2Fback",
-      true,
-    ],
-    [
-      "https://github.com/login?to=%2Fauth%3Fback%3Dhttps%253A%252F%252Fa.identity-dev.example",
-      true,
-    ],
-    ["https://app.kelto.example/account?then=halvex%3A%2F%2Fauth-callback", true],
-    ["https://app.kelto.example/account?desktop_scheme=halvex", true],
-    ["https://app.kelto.example/account?source=halvex", false],
-    ["https://github.com/kelto/samples?tab=readme", false],
-    ["https://accounts.google.com/auth?redirect_uri=http%3A%2F%2Flocalhost%3A8085", false],
-  ])("may sign in after %s: %s", async (page, isSignIn) => {
+    ["/desktop", GOOGLE, true],
+    ["/sign-in/sso", "https://login.company.test/saml?SAMLRequest=x", true],
+    ["/chat/a-1", "https://auth.kelto.example/sign-in", true],
+    ["/chat/a-1", "https://clerk.kelto.example/v1/authorize", true],
+    ["/chat/a-1", "https://app.kelto.example/account?then=halvex%3A%2F%2Fauth-callback", true],
+    ["/chat/a-1", "https://app.kelto.example/account?desktop_scheme=halvex", true],
+    ["/chat/a-1", "https://app.kelto.example/account?source=halvex", false],
+    ["/chat/a-1", "https://elsewhere.test/report?ref=halvex:", false],
+    ["/chat/a-1", "https://elsewhere.test/?https://clerk.kelto.example", false],
+    ["/chat/a-1", "https://anybodys.identity-dev.example/sign-in", false],
+    ["/chat/a-1", GOOGLE, false],
+  ])("on %s may sign in after %s: %s", async (page, opened, isSignIn) => {
     createMainWindow(shell);
-    await beginSignIn(page);
+    await follow("halvex://unknown");
+    await shell.mainWindow!.page.load(`${APP}${page}`);
+    await beginSignIn(opened);
     await follow(SIGN_IN);
     expect(desktop.dialogs.shown).toHaveLength(isSignIn ? 0 : 1);
   });

@@ -2,10 +2,9 @@
  * The sign-in that this desktop has begun in the system's browser. Any web site can open a link that signs
  * the desktop in with an account of the site's choice, so only the first such link after it is the person's.
  */
-import { isIdentityProviderUrl } from "../../contract/web-origins.ts";
-import type { ShellSettings } from "../shell-settings.ts";
+import { isAppHostUrl, isIdentityProviderUrl } from "../../contract/web-origins.ts";
 import type { ShellState } from "../shell-state.ts";
-import { isSignInEntryUrl } from "./navigation-policy.ts";
+import { isSignInEntryUrl, isSignInPage } from "./navigation-policy.ts";
 import { updateWindowState } from "./window-state.ts";
 
 /** So long a person may take in the browser. */
@@ -13,7 +12,7 @@ const SIGN_IN_MS = 10 * 60_000;
 
 /** Call it with each address that opens in the system's browser. */
 export function noteBegunSignIn(shell: ShellState, url: string): void {
-  if (beginsSignIn(url, shell.settings)) remember(shell, Date.now());
+  if (beginsSignIn(shell, url)) remember(shell, Date.now());
 }
 
 /** Answers whether a sign-in was under way. After that it no longer is. */
@@ -23,18 +22,19 @@ export function endBegunSignIn(shell: ShellState): boolean {
   return 0 <= sinceBeginMs && sinceBeginMs <= SIGN_IN_MS;
 }
 
-/** Google, GitHub and others have many pages. Of these, only one that leads back here begins a sign-in. */
-export function beginsSignIn(
-  url: string,
-  settings: Pick<ShellSettings, "isPackaged" | "urlScheme">,
-): boolean {
+/**
+ * An agent's answer or a colleague's report can hold any link, and some account services send people on to
+ * whoever has registered there. So an address outside the product, such as that of Google or of a company's
+ * own sign-in, counts only from the pages where people sign in.
+ */
+function beginsSignIn({ mainWindow, settings }: ShellState, url: string): boolean {
+  if (!isAppHostUrl(url, settings.isPackaged)) {
+    return isSignInPage(mainWindow?.page.url ?? "", settings);
+  }
   if (isSignInEntryUrl(url, settings) || isIdentityProviderUrl(url)) return true;
-  const query = decodedWholly(URL.parse(url)?.search ?? "");
   const { urlScheme } = settings;
-  return (
-    new RegExp(`\\b${urlScheme}:|scheme=${urlScheme}(?:&|$)`).test(query) ||
-    (query.match(/https?:\/\/[^/?#&]+/g) ?? []).some(isIdentityProviderUrl)
-  );
+  const query = decodedWholly(URL.parse(url)?.search ?? "");
+  return new RegExp(`\\b${urlScheme}:|scheme=${urlScheme}(?:&|$)`).test(query);
 }
 
 /** Can the page sign the window in? It may also lead on to an address within its own. */

@@ -15,6 +15,7 @@ import type { ShellSettings } from "../shell-settings.ts";
 export type NavigationDecision = "in-window" | "open-external" | "block";
 type Build = Pick<ShellSettings, "isPackaged">;
 
+const SIGN_IN_PAGES = [...SIGN_IN_ENTRY_PATHS, "/desktop", "/desktop-auth"];
 /** Pages that only lead through a sign-in: they are not shown again at the next launch. */
 const PASSING_PATHS = [...SIGN_IN_ENTRY_PATHS, "/redirect", "/desktop-auth", "/onboarding"];
 
@@ -55,6 +56,11 @@ export function mayOpenExternally(url: string, build: Build): boolean {
 
 export function isSignInEntryUrl(url: string, { isPackaged }: Build): boolean {
   return isAppHostUrl(url, isPackaged) && isAtOrBelow(pathOf(url), SIGN_IN_ENTRY_PATHS);
+}
+
+/** Those of the window where people sign in. */
+export function isSignInPage(url: string, { isPackaged }: Build): boolean {
+  return isAppHostUrl(url, isPackaged) && isAtOrBelow(pathOf(url), SIGN_IN_PAGES);
 }
 
 export function isWaitlistUrl(url: string, { isPackaged }: Build): boolean {
