@@ -56,6 +56,29 @@ describe("dialogs in the browser", () => {
     expect(test.windows.all).toEqual([window]);
   });
 
+  const KEY_NUMBERS: Record<string, number> = { a: 65, Tab: 9, Enter: 13, " ": 32 };
+  it.each([
+    { who: "has paused to read", keys: { 5000: "a", 5700: "Tab", 5800: " " }, answer: 1 },
+    { who: "fills in a form", keys: { 5000: "a", 5600: "Tab", 6200: "Enter" }, answer: 2 },
+    { who: "was pressing keys before", keys: { 0: "Tab", 600: "Enter", 1200: "Enter" }, answer: 2 },
+  ])("takes answer $answer from somebody who $who", async ({ keys, answer }) => {
+    const { dialog, browser } = watchWindows();
+    const asked = createDialogs(browser).ask(question);
+    const devTools = await whenShown(await dialog);
+    const expression = "performance.timeOrigin";
+    const { result } = await devTools.send("Runtime.evaluate", { expression });
+    const thenCancels = { 20_000: "Tab", 20_100: "Enter" };
+    for (const [atMs, key] of Object.entries({ ...keys, ...thenCancels })) {
+      const text = key === "Enter" ? "\r" : key;
+      const timestamp = (result.value + Number(atMs)) / 1_000;
+      const event = { key, windowsVirtualKeyCode: KEY_NUMBERS[key]!, timestamp };
+      const down = key === "Tab" ? event : { ...event, text };
+      devTools.tell("Input.dispatchKeyEvent", { type: "keyDown", ...down });
+      devTools.tell("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+    }
+    expect(await asked).toBe(answer);
+  });
+
   it.each(["question", "application's window"])(
     "is cancelled when the %s is closed",
     async (kind) => {

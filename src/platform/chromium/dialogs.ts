@@ -77,8 +77,7 @@ function questionPage({ message, detail, buttons, default: first, cancel }: Ques
   const escape = (text: string) =>
     text.replaceAll(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
   const buttonTags = buttons.map(
-    (label, index) =>
-      `<button onclick="answer('${index}')"${index === first ? " autofocus" : ""}>${escape(label)}</button>`,
+    (label, index) => `<button${index === first ? " autofocus" : ""}>${escape(label)}</button>`,
   );
   return `<!doctype html><meta charset="utf-8"><title>${escape(message)}</title><style>
 :root { color-scheme: light dark; font: 14px/20px system-ui, sans-serif; }
@@ -88,7 +87,31 @@ p { margin: 0 0 24px; white-space: pre-wrap; overflow-wrap: anywhere; }
 div { margin-top: auto; display: flex; justify-content: flex-end; gap: 8px; }
 button { font: inherit; padding: 6px 16px; }
 </style><h1>${escape(message)}</h1><p>${escape(detail)}</p><div>${buttonTags.join("")}</div>
-<script>addEventListener("keydown", ({ key }) => { if (key === "Escape") answer("${cancel}"); });</script>`;
+<script>(${String(hearAnswer)})(${cancel})</script>`;
+}
+
+/**
+ * Travels to the window as text. The question takes the keyboard when it appears, and a web site can choose
+ * that moment. So keys that follow each other since then, or a letter, are meant for something else: until
+ * they pause, they can only cancel.
+ */
+function hearAnswer(cancel: number): void {
+  const PAUSE_MS = 700;
+  const { answer } = globalThis as unknown as { answer: (button: string) => void };
+  let focusedAt = performance.now();
+  let strayKeyAt = -Infinity;
+  addEventListener("focus", ({ timeStamp }) => (focusedAt = timeStamp));
+  addEventListener("keydown", ({ timeStamp, key }) => {
+    const isLetter = key.length === 1 && key !== " ";
+    const hasPaused = timeStamp - Math.max(focusedAt, strayKeyAt) >= PAUSE_MS;
+    if (isLetter || !hasPaused) strayKeyAt = timeStamp;
+    if (key === "Escape") answer(String(cancel));
+  });
+  document.querySelectorAll("button").forEach((button, index) => {
+    button.addEventListener("click", ({ timeStamp }) => {
+      if (index === cancel || timeStamp - strayKeyAt >= PAUSE_MS) answer(String(index));
+    });
+  });
 }
 
 /**
