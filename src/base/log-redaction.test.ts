@@ -22,6 +22,7 @@ describe("sanitizeLogValue", () => {
       `read ${tag("local-path", `${user} twice\nok`)}`,
     ],
     ["an agent's work directory", `made '${workDir}'`, `made '${tag("local-path", workDir)}'`],
+    ["a home on Linux", "in '/home/ada/a b'", `in '${tag("local-path", "/home/ada/a b")}'`],
     [
       "a prefix alone",
       "'/Users/', '/tmp/kelto-local-agent-'",

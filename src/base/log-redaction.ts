@@ -23,7 +23,7 @@ const SAFE_LOG_KEYS = lowerCaseSet(
 
 /** Paths may hold blanks, so each runs on to a quote, a comma, a closing bracket or the end. */
 const LOCAL_PATH_PATTERNS = [
-  /\/Users\/[^'",})\]]+/g,
+  /\/(?:Users|home)\/[^'",})\]]+/g,
   /\/private\/var\/folders\/[^'",})\]]+/g,
   /\/var\/folders\/[^'",})\]]+/g,
   /Application Support\/Kelto(?: Dev)?[^'",})\]]*/g,

@@ -11,4 +11,5 @@ export {
   init,
   onUnhandledRejectionIntegration,
   openTelemetryIntegration,
+  rewriteFramesIntegration,
 } from "@sentry/node";

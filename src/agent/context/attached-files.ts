@@ -53,8 +53,11 @@ export async function downloadContextFiles(
   const downloads = new Map<string, DownloadedContextFile>();
   const wanted = [...new Map(items.map((item) => [fileIdOf(item), item])).values()];
   if (wanted.length === 0) return downloads;
-  console.log(
+  // Crash reports take no record in a line of `info`: the names stay here, and all other lines tell the ids.
+  const titles = Object.fromEntries(wanted.map((item) => [fileIdOf(item), item.title]));
+  console.info(
     `[LocalAgentServer] Downloading ${wanted.length} context files to working directory...`,
+    titles,
   );
   const bring = async (item: FileItem) => {
     if (item.metadata?.localHandle) return findLocalFile(item, item.metadata.localHandle);
@@ -71,10 +74,7 @@ export async function downloadContextFiles(
         downloads.set(file.fileId, file);
       } catch (error) {
         const reason = errorMessageWithCause(error);
-        console.error(
-          `[LocalAgentServer] Failed to download file ${nameOf(item, "title")}:`,
-          reason,
-        );
+        console.error(`[LocalAgentServer] Failed to download file ${fileIdOf(item)}:`, reason);
       }
     }),
   );
@@ -150,11 +150,11 @@ async function download(
   );
   const { downloadUrl, fileName, fileSize = 0 } = decodeAddress(answer);
   const localPath = await placeFile(workDir, fileName, (path) => {
-    console.log(`[LocalAgentServer] Downloading file: ${fileName} (${fileSize} bytes) -> ${path}`);
+    console.info("[LocalAgentServer] Downloading file:", { fileId, fileSize, path });
     return downloadFile("File", downloadUrl, path);
   });
   const file = { fileId, fileName, fileSize, localPath };
-  console.log(`[LocalAgentServer] Successfully downloaded: ${fileName}`);
+  console.log(`[LocalAgentServer] Successfully downloaded: ${fileId}`);
   return isCsv(item, file) ? { ...file, uploadedCsvFileId: fileId } : file;
 }
 

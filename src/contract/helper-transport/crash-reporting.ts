@@ -31,6 +31,7 @@ export async function startCrashReporting(env: NodeJS.ProcessEnv = process.env):
     beforeBreadcrumb: sanitizeBreadcrumb,
     integrations: (defaults) => [
       ...defaults.filter(({ name }) => name !== "VercelAI"),
+      Sentry.rewriteFramesIntegration({ root: import.meta.dirname }),
       Sentry.consoleLoggingIntegration({ levels: ["warn", "error"] }),
     ],
   });

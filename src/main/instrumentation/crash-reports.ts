@@ -9,6 +9,7 @@ import {
   crashReportDsn,
   crashReportTracesSampleRate,
 } from "../../contract/crash-report-settings.ts";
+import { WEB_DOMAINS } from "../../contract/web-origins.ts";
 import {
   sanitizeBreadcrumb,
   sanitizeEvent,
@@ -45,11 +46,13 @@ export async function startCrashReports(): Promise<void> {
     environment: crashReportEnvironment,
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
+    tracePropagationTargets: WEB_DOMAINS.map(addressesAt),
     beforeSend: sanitizeEvent,
     beforeSendLog: (log) => prepareCrashReportLog(log, reportedUser),
     beforeBreadcrumb: sanitizeBreadcrumb,
     integrations: (defaults) => [
       ...defaults.filter(({ name }) => name !== "VercelAI"),
+      Sentry.rewriteFramesIntegration({ root: import.meta.dirname }),
       Sentry.openTelemetryIntegration(),
       Sentry.consoleLoggingIntegration({ levels: ["log", "warn", "error"] }),
       // Reported here; the line in the log is the application's own.
@@ -64,6 +67,10 @@ export async function startCrashReports(): Promise<void> {
   });
   sentry = Sentry;
 }
+
+/** Of the domain and all below it. Sentry looks for a plain text anywhere in an address. */
+const addressesAt = (domain: string) =>
+  new RegExp(`^https://([^/?#@]+\\.)?${RegExp.escape(domain)}(:\\d+)?([/?#]|$)`);
 
 export function reportException(error: unknown): void {
   sentry?.captureException(error);

@@ -2,7 +2,9 @@ import { spawn } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { requestUrl } from "../../../dev/vendors/http.ts";
+import { startVendors } from "../../../dev/vendors/server.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { startIntake, type Intake } from "../testing/intake.ts";
 
@@ -14,7 +16,13 @@ beforeEach(() => {
 /** Runs a process that starts as the application does and then does what the test says. */
 async function runMainProcess(
   program: string,
-  options: { isPackaged: boolean; dsn?: string; logs?: string; losesTerminal?: boolean },
+  options: {
+    isPackaged: boolean;
+    dsn?: string;
+    logs?: string;
+    losesTerminal?: boolean;
+    env?: Readonly<Record<string, string>>;
+  },
 ) {
   const settings = {
     isPackaged: options.isPackaged,
@@ -34,7 +42,10 @@ async function runMainProcess(
     console.info("I am", app.name);
     ${program}`,
   );
-  const child = spawn(process.execPath, [script], { stdio: ["ignore", "pipe", "pipe"] });
+  const child = spawn(process.execPath, [script], {
+    stdio: ["ignore", "pipe", "pipe"],
+    env: { ...process.env, ...options.env },
+  });
   if (options.losesTerminal) child.stdout.destroy();
   const [stdout, stderr, code] = await Promise.all([
     options.losesTerminal ? "" : text(child.stdout),
@@ -136,6 +147,50 @@ describe("a packaged build", () => {
       }),
     );
     expect(JSON.stringify(logs)).not.toMatch(/ResizeObserver|customers|top secret/);
+  });
+
+  it("keeps what a warehouse says in main.log, also when it crashes later", async () => {
+    await using intake = await startIntake();
+    const { log } = await runMainProcess(
+      `const { logWarehouseFailure } = await import(${JSON.stringify(new URL("../../warehouse/failure-log.ts", import.meta.url))});
+      const value = ["Gra", "ce"].join(""); // reports quote the source
+      const said = Object.assign(new Error("Numeric value '" + value + "' is not recognized"), { _tag: "QueryFailed" });
+      logWarehouseFailure("error", "Request 1 failed:", said, { causeChain: said.message });
+      logWarehouseFailure("error", "Request 2 failed:", new Error("S3 upload failed (403)"));
+      reports.reportException(new Error("the later crash"));
+      await reports.flushCrashReports(50_000);`,
+      { isPackaged: true, dsn: intake.crashReportDsn },
+    );
+    expect(log).toContain("Error: Numeric value 'Grace' is not recognized");
+    const reported = reportedTo(intake);
+    expect(reported.logs.map(({ body }) => body).join("\n")).toMatch(
+      /Request 1 failed: .*QueryFailed.*\nRequest 2 failed: .*403/,
+    );
+    const [crash] = reported.events;
+    expect(crash.breadcrumbs).toContainEqual(
+      expect.objectContaining({ level: "info", message: "Request 1 failed: [object Object]" }),
+    );
+    expect(crash.exception.values[0].stacktrace.frames.at(-1).filename).toMatch(/^app:\/\/\//);
+    expect(JSON.stringify(reported)).not.toContain("Grace");
+  });
+
+  it("sends trace headers to the product, and to nobody else", async () => {
+    await using intake = await startIntake();
+    const traced: string[] = [];
+    const vendors = await startVendors(async (request, response) => {
+      if (request.headers["sentry-trace"]) traced.push(requestUrl(request).href);
+      response.end();
+      return true;
+    });
+    onTestFinished(vendors.close);
+    const wanted = ["https://app.kelto.example/", "https://app.kelto.example/api?x=1"];
+    const addresses = [...wanted, "https://oauth2.googleapis.com/to?from=https://kelto.example/"];
+    await runMainProcess(`for (const url of ${JSON.stringify(addresses)}) await fetch(url);`, {
+      isPackaged: true,
+      dsn: intake.crashReportDsn,
+      env: vendors.env,
+    });
+    expect(traced).toEqual(wanted);
   });
 
   it("starts and ends without an intake that answers or a folder to write to", async () => {

@@ -19,6 +19,7 @@ import type {
   SnowflakeMetadata,
   SnowflakeSchemaScanParams,
 } from "../../contract/desktop-contract/warehouse.ts";
+import { logWarehouseFailure } from "../../warehouse/failure-log.ts";
 import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
 import { DesktopUpdateHub } from "./update-hub.ts";
 import { mapLocalCacheReadError, mapWarehouseRpcError } from "./error-mapping.ts";
@@ -66,7 +67,9 @@ export const layerDesktopRpcHandlers = (services: DesktopRpcServices) =>
         attempt(services.getWarehouseHost).pipe(
           Effect.withSpan("desktop.rpc.getWarehouseHost"),
           Effect.flatMap((host) => attempt(() => ask(host))),
-          logFailure(name),
+          Effect.tapError(({ error }) =>
+            Effect.sync(() => logWarehouseFailure("warn", `[desktop-rpc] ${name} failed`, error)),
+          ),
           Effect.mapError(({ error }) => mapWarehouseRpcError(error)),
         );
       const stateError = (message: string) => () => new DesktopStateError({ message });

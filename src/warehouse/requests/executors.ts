@@ -5,6 +5,7 @@
 import { errorMessage } from "../../base/error-cause.ts";
 import { application } from "../application.ts";
 import type { CloudSession } from "../cloud/session.ts";
+import { logWarehouseFailure } from "../failure-log.ts";
 import type { RequestBookkeeping } from "./bookkeeping.ts";
 import { submitDesktopQueryResult } from "./completion.ts";
 import type { Work } from "./records.ts";
@@ -121,7 +122,8 @@ async function testConnection({ id, session, warehouse }: ClaimedRequest) {
     .then(
       () => log(`${capitalized(label)} test succeeded for ${id}`),
       (error: unknown) => {
-        console.error(`[desktop-zero] ${capitalized(label)} test failed for ${id}:`, error);
+        const line = `[desktop-zero] ${capitalized(label)} test failed for ${id}:`;
+        logWarehouseFailure("error", line, error);
         return errorMessage(error);
       },
     );

@@ -1,5 +1,5 @@
 /** What the user can see on BigQuery: their projects, and the columns of one project's datasets. */
-import { errorMessage } from "../../../base/error-cause.ts";
+import { logPrivateFailure } from "../../../base/log-private-failure.ts";
 import type {
   BigQueryProjectList,
   BigQuerySchemaScanParams,
@@ -84,7 +84,7 @@ async function scanDataset(
       type: cellText(type),
     }));
   } catch (error) {
-    console.warn(`[bigquery-oauth] Failed to scan dataset ${dataset}:`, errorMessage(error));
+    logPrivateFailure("warn", `[bigquery-oauth] Failed to scan dataset ${dataset}:`, error);
     return [];
   }
 }

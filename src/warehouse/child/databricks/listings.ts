@@ -1,6 +1,7 @@
 /** What a user can choose from when they connect a Databricks workspace: warehouses, catalogs and schemas. */
 import { Data, Schema } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
+import { logPrivateFailure } from "../../../base/log-private-failure.ts";
 import {
   type DatabricksCatalogList,
   type DatabricksSchemaList,
@@ -177,9 +178,10 @@ async function listUnityCatalog(
         : [];
     });
   } catch (error) {
-    console.warn(
+    logPrivateFailure(
+      "warn",
       `[databricks-oauth] Listing ${label} failed for ${access.host}:`,
-      errorMessage(error),
+      error,
     );
     throw error;
   }

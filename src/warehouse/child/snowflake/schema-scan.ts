@@ -1,6 +1,6 @@
 /** The columns of a Snowflake database, schema by schema. */
 import { Data } from "effect";
-import { errorMessage } from "../../../base/error-cause.ts";
+import { logPrivateFailure } from "../../../base/log-private-failure.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 import type {
   SchemaFilter,
@@ -45,11 +45,7 @@ async function scan(
   const database = params.database && identifier("database", params.database);
 
   const listed = await run(database ? `SHOW SCHEMAS IN DATABASE ${database}` : "SHOW SCHEMAS");
-  console.log(
-    "[snowflake-oauth] First schema row:",
-    Object.keys(listed[0] ?? {}),
-    JSON.stringify(listed[0]),
-  );
+  console.log("[snowflake-oauth] First schema row:", listed[0]);
   const names = listed
     .map((row) => cellText(row["name"] ?? row["NAME"] ?? row["schema_name"]))
     .filter((name) => name !== "" && name !== "INFORMATION_SCHEMA");
@@ -63,7 +59,7 @@ async function scan(
     try {
       const shown = await run(`SHOW COLUMNS IN SCHEMA ${prefix}${schema}`).catch(
         (error: unknown) => {
-          console.warn(`[snowflake-oauth] SHOW COLUMNS failed for ${name}:`, errorMessage(error));
+          logPrivateFailure("warn", `[snowflake-oauth] SHOW COLUMNS failed for ${name}:`, error);
         },
       );
       const rows =
@@ -72,7 +68,7 @@ async function scan(
           : await run(columnsStatement(prefix, schema));
       return rows.map(scannedColumn);
     } catch (error) {
-      console.warn(`[snowflake-oauth] Failed to scan schema ${name}:`, errorMessage(error));
+      logPrivateFailure("warn", `[snowflake-oauth] Failed to scan schema ${name}:`, error);
       return [];
     }
   };
