@@ -20,6 +20,7 @@ import { startProduct } from "./product/server.ts";
 import type { Sessions } from "./product/sessions.ts";
 import { signInRoute } from "./product/sign-in.ts";
 import { uploadsRoute } from "./product/uploads.ts";
+import { SYSTEM_CERTIFICATES } from "./system-certificates.ts";
 
 const port = Number(process.env["VITE_PORT"] ?? 5173);
 const withProduct = !process.argv.includes("--without-product");
@@ -84,7 +85,10 @@ launch(mainScript);
 function launch(script: string): void {
   // When the application starts itself anew, the next process has the same output. So the output
   // closes when the last one has ended.
-  const desktop = spawn(process.execPath, [script], { stdio: ["ignore", "pipe", "pipe"] });
+  const desktop = spawn(process.execPath, [script], {
+    stdio: ["ignore", "pipe", "pipe"],
+    env: { ...process.env, ...SYSTEM_CERTIFICATES },
+  });
   const lastLines: string[] = [];
   let isForPeople = false;
   for (const input of [desktop.stdout, desktop.stderr]) {

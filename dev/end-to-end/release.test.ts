@@ -133,7 +133,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
       globSync(at("home/.local/share/applications/*.desktop")).flatMap(
         (handler) => /^Exec=(.*) %u$/m.exec(readFileSync(handler, "utf8"))?.[1] ?? [],
       );
-    await expect.poll(commands).toHaveLength(1);
+    await expect.poll(commands).toEqual([expect.stringContaining("AppRun")]); // not Node.js itself
     await product.page.leave(() => {});
     await run("/bin/sh", ["-c", `${commands()[0]} "$0"`, link], { env });
     await expect.poll(() => textOf("#person")).toContain(`Signed in as ${PERSON.name}`);

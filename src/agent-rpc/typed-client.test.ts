@@ -297,7 +297,7 @@ describe("replies that no sound service gives", () => {
     for (const target of [credentials, credentialsFor("http://127.0.0.1:1")]) {
       const failure = await activeIntegrations(target).catch((error) => error);
       expect(failure).toMatchObject({ _tag: "RpcClientError", reason: "Protocol" });
-      expect(failure.message).toMatch(/^fetch failed: ./);
+      expect(failure.message).toMatch(/^Kelto's cloud cannot be reached: (?!fetch failed)./);
       expect(await logged(failure)).not.toContain(TOKEN);
     }
   });

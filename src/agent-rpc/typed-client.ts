@@ -266,12 +266,11 @@ async function logHttpError(
 const protocolError = (message: string) =>
   new RpcClientError.RpcClientError({ reason: "Protocol", message, cause: undefined });
 
-/** Node's fetch says what went wrong in the cause alone, and for some hosts only by its code. */
+/** A person can get to read it. Node's fetch says what went wrong in the cause alone, for some hosts only by its code. */
 function messageOf(failure: unknown): string {
   if (!(failure instanceof Error)) return String(failure);
   const cause = failure.cause as NodeJS.ErrnoException | undefined;
-  const detail = cause?.message || cause?.code;
-  return detail ? `${failure.message}: ${detail}` : failure.message;
+  return `Kelto's cloud cannot be reached: ${cause?.message || cause?.code || failure.message}`;
 }
 
 function bypassHeader(): Record<string, string> {

@@ -68,7 +68,7 @@ describe("bad input", () => {
     const json = JSON.stringify;
     const cases = [
       ["/stream", '{"cliToken": cli-secret', 500, /^$/],
-      ["/stream", "null", 500, /Missing localAgentContext/],
+      ["/stream", "null", 500, /^{"error":"[^"\\]*Missing localAgentContext[^"\\]*"}$/], // one line
       ["/stream", json({ turnId: "m1", messages: [] }), 500, /Missing localAgentContext/],
       [
         "/stream",
