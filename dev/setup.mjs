@@ -12,6 +12,7 @@ import {
   mkdirSync,
   readFileSync,
   rmSync,
+  statfsSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -24,6 +25,9 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 /** Names the processes that install here just now. */
 const TURN = join(root, "dist", "set-up-runs");
+
+/** What the packages take, with the archives that npm keeps besides. */
+const PACKAGES_GB = 3;
 
 /** The Debian packages that start, tests and imports use, each with a command that it brings. */
 const SYSTEM_PACKAGES = {
@@ -70,6 +74,7 @@ async function installPackages() {
     );
   }
 
+  if (!existsSync(packages)) expectSpace();
   const release = await takeTurn();
   if (!isDone()) {
     console.log("Installing the packages, which takes a minute or two …");
@@ -79,6 +84,16 @@ async function installPackages() {
     writeFileSync(stamp, hash);
   }
   release();
+}
+
+/** npm only warns of files that it cannot write, and can report success when some are cut off. */
+function expectSpace() {
+  const { bavail, bsize } = statfsSync(root);
+  const freeGb = (bavail * bsize) / 1e9;
+  if (freeGb >= PACKAGES_GB) return;
+  fail(
+    `The packages need ${PACKAGES_GB} GB, but the disk has ${freeGb.toFixed(1)} GB left: ${root}`,
+  );
 }
 
 /** Two installations in one folder undo each other, so one waits for the other's end. */
