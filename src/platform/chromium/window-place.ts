@@ -1,7 +1,7 @@
 /**
  * Gives windows their place and size. On X11 a new window is white, with an address for its title, until
  * something is painted in it, so there it begins too small to be seen. Wayland would choose the place for
- * that size, and shows a window only when it has contents.
+ * that size, so there a new window is white for up to a second.
  */
 import { within } from "../../base/time-limit.ts";
 import type { Bounds } from "../desktop.ts";
