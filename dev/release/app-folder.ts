@@ -82,6 +82,7 @@ async function layOutResources(folder: string, product: string | undefined): Pro
   copyFileSync("dev/duckdb-command.mjs", join(folder, "bin/duckdb-command.mjs"));
   copyInstalledPackages([DUCKDB_PACKAGE], join(folder, "bin"));
   copyInstalledPackages(PI_PACKAGES, join(folder, "pi-runtime"));
+  if (!isGiven("icon.png")) copyFileSync("build/icon.png", join(folder, "icon.png"));
   const prebake = "opencode-plugin-prebake";
   cpSync(join("dist/resources", prebake), join(folder, prebake), { recursive: true });
   // With a filter Node.js copies by itself, and only then does it follow the links inside the folder.

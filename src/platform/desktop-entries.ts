@@ -1,33 +1,49 @@
-/** Tells a Linux system, through a desktop entry, which command opens the links of a URL scheme. */
+/** Desktop entries tell a Linux system how an application looks, and which command opens a URL scheme. */
 import { execFile } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { homedir } from "node:os";
+import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 
 const run = promisify(execFile);
 const COMMAND = { timeout: 10_000 };
 
 /** The entry's text. Fails for a command with control characters, which could add lines to it. */
-export function linkHandlerEntry(handler: {
+export function desktopEntry(application: {
   readonly name: string;
   readonly comment?: string;
+  readonly icon?: string;
   readonly category?: string;
-  readonly scheme: string;
+  /** Of its windows. */
+  readonly windowClass?: string;
+  /** Of the links that it opens. */
+  readonly scheme?: string;
   readonly command: readonly string[];
 }): string {
-  const { name, comment, category, scheme, command } = handler;
+  const { name, comment, icon, category, windowClass, scheme, command } = application;
+  const line = (key: string, value: string | undefined) =>
+    value === undefined ? [] : [`${key}=${value}`];
+  const words = command.map(quoteDesktopExecArgument);
   return [
     "[Desktop Entry]",
     "Type=Application",
     `Name=${name}`,
-    ...(comment === undefined ? [] : [`Comment=${comment}`]),
-    `Exec=${command.map(quoteDesktopExecArgument).join(" ")} %u`,
+    ...line("Comment", comment),
+    ...line("Icon", icon),
+    `Exec=${[...words, ...(scheme === undefined ? [] : ["%u"])].join(" ")}`,
     "Terminal=false",
     "NoDisplay=true",
-    `MimeType=x-scheme-handler/${scheme};`,
-    ...(category === undefined ? [] : [`Categories=${category};`]),
+    ...line("StartupWMClass", windowClass),
+    ...line("MimeType", scheme && `x-scheme-handler/${scheme};`),
+    ...line("Categories", category && `${category};`),
     "",
   ].join("\n");
+}
+
+/** Where a user's own entries lie. */
+export function applicationsFolder(): string {
+  const data = process.env["XDG_DATA_HOME"] || join(homedir(), ".local", "share");
+  return join(data, "applications");
 }
 
 /** Writes the entry and makes it the scheme's handler. Fails as `xdg-mime` does. */

@@ -5,7 +5,7 @@
 import { homedir } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { errorMessage } from "../../base/error-cause.ts";
-import { installLinkHandler, linkHandlerEntry } from "../../platform/desktop-entries.ts";
+import { desktopEntry, installLinkHandler } from "../../platform/desktop-entries.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
 
@@ -93,7 +93,7 @@ export function buildLinuxDevProtocolDesktopEntry(handler: DevProtocolHandler): 
     throw refusal("desktop protocol executable and entry paths must be absolute");
   }
   try {
-    return linkHandlerEntry({
+    return desktopEntry({
       name: "Kelto Development URL Handler",
       comment: "Open Kelto development callbacks",
       category: "Development",

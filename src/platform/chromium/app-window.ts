@@ -23,6 +23,7 @@ export function createWindows(
   channels: PageCalls,
   webSession: ChromiumWebSession,
   onAllClosed: () => void = () => {},
+  showIcon: (file: string) => void = () => {},
 ): ChromiumWindows {
   const windows = new Set<ChromiumWindow>();
   const keyListeners = new Listeners<{ pressed: string }>();
@@ -38,6 +39,8 @@ export function createWindows(
       const window = openWindow(surroundings, options);
       windows.add(window);
       window.on("closed", () => windows.delete(window));
+      const { icon } = options;
+      if (icon !== undefined) window.on("readyToShow", () => showIcon(icon));
       window.page.on("closed", () => {
         if (windows.size === 0) onAllClosed(); // after all that hear of the window's end
       });

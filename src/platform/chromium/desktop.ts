@@ -17,6 +17,7 @@ import { registerUrlScheme, unregisterUrlScheme } from "../system/url-scheme.ts"
 import type { UpdateFeedSettings } from "../system/updater/update-feed.ts";
 import type { ChromiumUpdater } from "../system/updater/updater.ts";
 import { createWebSession } from "./web-session.ts";
+import { installWindowEntry } from "./window-class.ts";
 
 export interface ChromiumDesktopOptions extends Installation {
   /** Of a window whose page has not come yet. */
@@ -50,7 +51,15 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
       backgroundColor: options.backgroundColor,
     });
     const webSession = createWebSession(browser);
-    const windows = createWindows(browser, pageChannels, webSession, app.reportAllWindowsClosed);
+    const { reportAllWindowsClosed } = app;
+    const showIcon = (file: string) => void installWindowEntry(app, file);
+    const windows = createWindows(
+      browser,
+      pageChannels,
+      webSession,
+      reportAllWindowsClosed,
+      showIcon,
+    );
     return {
       browser,
       webSession,
