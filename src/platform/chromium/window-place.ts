@@ -3,6 +3,7 @@
  * something is painted in it, so there it begins too small to be seen. Wayland would choose the place for
  * that size, so there a new window is white for up to a second.
  */
+import type { Protocol } from "devtools-protocol";
 import { within } from "../../base/time-limit.ts";
 import type { Bounds } from "../desktop.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
@@ -12,6 +13,9 @@ const FIRST_PAINT_MS = 3_000;
 /** So long the empty page stays hidden, since the next one often comes at once. Its title settles meanwhile. */
 const NEXT_PAGE_MS = 300;
 const DEVELOPER_TOOLS_SIZE = { width: 1000, height: 800 };
+/** So much of a title bar must be seen, or nobody finds the window. */
+const IN_REACH = { width: 200, height: 30 };
+const FROM_CORNER = 40;
 
 const beginHidden = () =>
   process.platform === "linux" && !!process.env["DISPLAY"] && !process.env["WAYLAND_DISPLAY"];
@@ -41,13 +45,17 @@ export async function openDeveloperTools(browser: DevToolsSession, ofTarget: str
   if (beginHidden()) await place(browser, targetId, DEVELOPER_TOOLS_SIZE);
 }
 
-async function place(
-  devTools: DevToolsSession,
-  targetId: string,
-  { x, y, width, height }: Bounds,
-): Promise<void> {
-  const { windowId, bounds: now } = await devTools.send("Browser.getWindowForTarget", { targetId });
+async function place(devTools: DevToolsSession, targetId: string, wanted: Bounds): Promise<void> {
+  const [{ windowId, bounds: now }, { screenInfos }] = await Promise.all([
+    devTools.send("Browser.getWindowForTarget", { targetId }),
+    devTools.send("Emulation.getScreenInfos").catch(() => ({ screenInfos: [] })), // an older browser
+  ]);
   if (now.windowState === "maximized" || now.windowState === "fullscreen") return; // a size would end that
+  if (now.windowState === "minimized") {
+    const normal = { windowState: "normal" } as const; // or it would take no size
+    await devTools.send("Browser.setWindowBounds", { windowId, bounds: normal });
+  }
+  const { x, y, width, height } = inReach(wanted, screenInfos);
   const bounds = {
     width,
     height,
@@ -55,6 +63,30 @@ async function place(
     ...(y !== undefined && { top: y }),
   };
   await devTools.send("Browser.setWindowBounds", { windowId, bounds });
+}
+
+type Screen = Pick<
+  Protocol.Emulation.ScreenInfo,
+  "availLeft" | "availTop" | "availWidth" | "availHeight"
+>;
+
+/** The same place, unless the screen that it was on is gone. */
+export function inReach(bounds: Bounds, screens: readonly Screen[]): Bounds {
+  const { x, y, width, height } = bounds;
+  const [first] = screens;
+  if (first === undefined || x === undefined || y === undefined) return bounds;
+  const isInReach = screens.some(({ availLeft, availTop, availWidth, availHeight }) => {
+    const seenWidth = Math.min(x + width, availLeft + availWidth) - Math.max(x, availLeft);
+    const below = availTop + availHeight - y;
+    return seenWidth >= IN_REACH.width && y >= availTop - 10 && below >= IN_REACH.height;
+  });
+  if (isInReach) return bounds;
+  return {
+    x: first.availLeft + FROM_CORNER,
+    y: first.availTop + FROM_CORNER,
+    width: Math.min(width, first.availWidth - 2 * FROM_CORNER),
+    height: Math.min(height, first.availHeight - 2 * FROM_CORNER),
+  };
 }
 
 /** When the next page can be seen, or the empty one while the next takes longer. */

@@ -1,0 +1,34 @@
+import { describe, expect, it } from "vitest";
+import { inReach } from "./window-place.ts";
+
+const SCREEN = { availLeft: 0, availTop: 30, availWidth: 1600, availHeight: 970 };
+const SIZE = { width: 1400, height: 800 };
+
+describe("a window on a screen of 1600 by 1000 with a panel", () => {
+  const screens = [SCREEN];
+  const moved = { x: 40, y: 70 };
+  it.each([
+    { left: { x: 0, y: 30 }, place: { x: 0, y: 30 } },
+    { left: { x: 1400, y: 30 }, place: { x: 1400, y: 30 } },
+    { left: { x: 1401, y: 30 }, place: moved },
+    { left: { x: -1200, y: 960 }, place: { x: -1200, y: 960 } },
+    { left: { x: -1201, y: 960 }, place: moved },
+    { left: { x: 0, y: 980 }, place: moved },
+    { left: { x: 0, y: -500 }, place: moved },
+    { left: {}, place: {} },
+  ])("that was left at $left comes to $place", ({ left, place }) => {
+    expect(inReach({ ...left, ...SIZE }, screens)).toEqual({ ...place, ...SIZE });
+  });
+
+  it("keeps its place on a second screen, and on a browser that knows none", () => {
+    const there = { x: 2000, y: 100, ...SIZE };
+    const second = { ...SCREEN, availLeft: 1600 };
+    expect(inReach(there, [...screens, second])).toEqual(there);
+    expect(inReach(there, [])).toEqual(there);
+    expect(inReach({ ...there, width: 3000, height: 2000 }, screens)).toEqual({
+      ...moved,
+      width: 1520,
+      height: 890,
+    });
+  });
+});
