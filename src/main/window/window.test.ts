@@ -109,6 +109,17 @@ describe("the main window", () => {
     });
   });
 
+  it("starts with no file, from which nothing leads back into the product", async () => {
+    const file = "https://team.kelto.example/files/q3.pdf";
+    desktop.addresses.set(file, { contentType: "application/pdf" });
+    leaveOn(file); // as an earlier version did
+    const { page } = await openWindow();
+    expect([page.url, remembered().lastUrl]).toEqual([ENTRY, undefined]);
+    await page.navigate(REPORTS);
+    await page.navigate(file);
+    expect([page.url, remembered().lastUrl]).toEqual([file, REPORTS]);
+  });
+
   it("forgets a page whose server is gone", async () => {
     leaveOn(REPORTS);
     const failure = { code: -102, description: "ERR_CONNECTION_REFUSED" };
@@ -152,6 +163,23 @@ describe("a page in the main window", () => {
       await settle();
       expect([loads(), page.url]).toEqual([before + 1, ENTRY]);
     }
+  });
+
+  it("is loaded again when it does not answer and somebody wants that, but never once it answers", async () => {
+    const { page } = await openWindow();
+    await page.navigate(REPORTS);
+    const goOn = page.fallSilent();
+    expect(desktop.dialogs.shown).toMatchObject([{ message: "Kelto does not answer" }]);
+    goOn();
+    await settle();
+    page.fallSilent();
+    desktop.dialogs.answer(0);
+    await settle();
+    expect(page.url).toBe(REPORTS);
+    page.fallSilent();
+    desktop.dialogs.answer(1);
+    await settle();
+    expect(page.url).toBe(ENTRY);
   });
 
   it("tells once, with the address, that no browser opens", async () => {

@@ -21,16 +21,18 @@ export function createDialogs(browser: Browser): Dialogs {
   };
   return {
     async ask(question) {
-      const { over, buttons, cancel } = question;
+      const { over, buttons, cancel, isOver } = question;
       const html = questionPage(question);
       const opening = openOwnWindow(browser, { html, bounds: placeOver(question) });
-      const stop = over?.on("closed", () => {
-        void opening.then((window) => window.close()).catch(() => {}); // the question fails with it
-      });
+      const close = () => void opening.then((window) => window.close()).catch(() => {}); // or the question fails
+      const stop = over?.on("closed", close);
+      isOver?.addEventListener("abort", close);
       if (over) void opening.then((window) => keepInFront(over, window)).catch(() => {}); // one has closed
       const answer = await opening.then((window) => window.answer);
       stop?.();
-      return answer !== undefined && answer in buttons ? Number(answer) : cancel;
+      return answer !== undefined && answer in buttons && !isOver?.aborted
+        ? Number(answer)
+        : cancel;
     },
     pickFolder: ({ over, ...options }) => pick(over, { kind: "folder", filters: [], ...options }),
     pickFile: ({ over, ...options }) => pick(over, { kind: "file", ...options }),

@@ -25,6 +25,7 @@ export const FrameNotice = Schema.Union(
   notice("keys", { keys: Text }),
   /** The window was moved or resized. */
   notice("bounds", {}),
+  notice("focus", { hasFocus: Flag }),
   notice("contextMenu", {
     place: MenuPlace,
     menu: Schema.Struct({

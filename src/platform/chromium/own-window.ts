@@ -14,7 +14,9 @@ export async function openOwnWindow(
   browser: Browser,
   { html, bounds }: { readonly html: string; readonly bounds: Bounds },
 ): Promise<OwnWindow> {
-  const { devTools, closed, close } = await browser.openWindow(bounds);
+  const window = await browser.openWindow(bounds);
+  const { devTools, closed, close } = window;
+  window.onCrash(close);
   const answered = new Promise<string>((resolve) => {
     devTools.on("Runtime.bindingCalled", ({ payload }) => resolve(payload));
   });

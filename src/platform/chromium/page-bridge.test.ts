@@ -36,8 +36,11 @@ describe("the page API", () => {
     await reloaded;
 
     const gone = next(window.page, "processGone");
-    (await window.page.devTools).tell("Page.crash");
-    expect(await gone).toMatchObject({ reason: "crashed" });
+    // It hangs, and so it cannot even leave for the page that it should load.
+    await runInPage(window, "onbeforeunload = () => {}; setTimeout(() => { for (;;); })");
+    void window.page.load(test.site).catch(() => {});
+    window.page.endProcess();
+    expect(await gone).toMatchObject({ reason: "killed" });
     const again = sent("first");
     await window.page.load(`${test.site}/first`);
     await again;

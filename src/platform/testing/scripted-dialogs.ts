@@ -21,7 +21,7 @@ export function createScriptedDialogs(): ScriptedDialogs {
   const early: Answer[] = [];
   const open: ((answer: Answer) => void)[] = [];
 
-  const show = (dialog: ShownDialog, over?: AppWindow) =>
+  const show = (dialog: ShownDialog, over?: AppWindow, isOver?: AbortSignal) =>
     new Promise<number | string | null>((resolve, reject) => {
       shown.push(dialog);
       const close = (answer: Answer) => {
@@ -33,6 +33,7 @@ export function createScriptedDialogs(): ScriptedDialogs {
       if (answer !== undefined) return close(answer);
       open.push(close);
       over?.on("closed", () => close(null)); // the dialog goes with its window
+      isOver?.addEventListener("abort", () => close(null));
     });
   const pick = async (dialog: ShownDialog, over: AppWindow) => {
     const path = await show(dialog, over);
@@ -41,7 +42,7 @@ export function createScriptedDialogs(): ScriptedDialogs {
   };
   return {
     async ask(question) {
-      const button = await show({ kind: "question", ...question }, question.over);
+      const button = await show({ kind: "question", ...question }, question.over, question.isOver);
       if (typeof button === "string") throw new Error("A question was answered with a path");
       return button ?? question.cancel;
     },

@@ -8,6 +8,7 @@ import { makeValuePacker } from "../page-values.ts";
 /** What happens at an address that does not simply answer. */
 export type AddressBehaviour =
   | { readonly redirectTo: string }
+  | { readonly contentType: string }
   | { readonly code: number; readonly description: string; readonly isIntercepted?: boolean };
 
 export interface ScriptedPage extends Page {
@@ -34,6 +35,8 @@ export interface ScriptedPage extends Page {
   }): boolean;
   log(message: string, details?: Partial<PageEvents["console"]>): void;
   crash(reason?: string, exitCode?: number): void;
+  /** As in an endless loop. Answers what lets it go on. */
+  fallSilent(): () => void;
 }
 export interface ReceivedMessage extends PageMessage {
   readonly channel: string;
@@ -75,20 +78,17 @@ export function createScriptedPage(options: ScriptedPageOptions): {
     for (const port of ports) port.close();
     ports.clear();
   };
-  const fail = (
-    failed: Exclude<AddressBehaviour, { redirectTo: string }>,
-    address: string,
-  ): never => {
+  const fail = (failed: Extract<AddressBehaviour, { code: number }>, address: string): never => {
     events.emit("loadFailed", { isMainFrame: true, isIntercepted: false, ...failed, url: address });
     throw new Error(`${failed.description}: ${address}`);
   };
   const load = async (address: string): Promise<void> => {
     if (isClosed) throw new Error("The page is gone");
     const behaviour = addresses.get(address);
-    if (behaviour === undefined) {
+    if (behaviour === undefined || "contentType" in behaviour) {
       leaveDocument();
       url = address;
-      events.emit("navigated", { url });
+      events.emit("navigated", { url, contentType: behaviour?.contentType ?? "text/html" });
     } else if ("redirectTo" in behaviour) {
       const next = behaviour.redirectTo;
       if (events.emitCancelable("redirecting", { url: next })) fail(ABORTED, next);
@@ -140,6 +140,7 @@ export function createScriptedPage(options: ScriptedPageOptions): {
       await load(address);
     },
     openDeveloperTools() {},
+    endProcess: () => page.crash("killed", 9),
     send(channel, ...values) {
       if (!isClosed) deliver(channel, { values: copyValues(values), ports: [] });
     },
@@ -178,6 +179,11 @@ export function createScriptedPage(options: ScriptedPageOptions): {
     crash(reason = "crashed", exitCode = 139) {
       leaveDocument();
       events.emit("processGone", { reason, exitCode });
+    },
+    fallSilent() {
+      const silence = new AbortController();
+      events.emit("silent", { isOver: silence.signal });
+      return () => silence.abort();
     },
   };
   const close = () => {

@@ -24,12 +24,16 @@ export function guardFrame(
   });
 
   let knownBounds = "";
-  const compareBounds = () => {
+  let hadFocus: boolean | undefined;
+  const compareWindow = () => {
     const bounds = [screenX, screenY, outerWidth, outerHeight].join(" ");
     if (bounds !== knownBounds) tell({ kind: "bounds" });
     knownBounds = bounds;
+    const hasFocus = document.hasFocus(); // also while a frame within has it
+    if (hasFocus !== hadFocus) tell({ kind: "focus", hasFocus });
+    hadFocus = hasFocus;
   };
-  if (isTop) setInterval(compareBounds, 250); // no event tells of a move
+  if (isTop) setInterval(compareWindow, 250); // no event tells of a move
 
   const isForOtherProgram = (url: string) =>
     !/^(https?|file|about|blob|data|javascript):/.test(url);
@@ -125,7 +129,7 @@ export function guardFrame(
     last("keydown", onKey, signal);
     last("contextmenu", onContextMenu, signal);
     if (!isTop) return;
-    addEventListener("resize", compareBounds, { signal });
+    addEventListener("resize", compareWindow, { signal });
     addEventListener("beforeunload", delayForeignDeparture, { signal });
   };
   listen();
