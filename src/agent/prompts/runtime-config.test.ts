@@ -159,7 +159,7 @@ describe("when the one request fails", () => {
     Effect.gen(function* () {
       const listing = yield* Deferred.make<void>();
       const { resolve, warnings } = yield* setUp({
-        GetCliSkillAvailability: refuse,
+        GetCliSkillAvailability: () => Effect.die("out of order"),
         ListMcpAgentConnections: () =>
           Effect.andThen(Deferred.succeed(listing, undefined), Effect.never),
       });
