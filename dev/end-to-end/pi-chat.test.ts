@@ -76,7 +76,7 @@ const git = (folder: string, ...args: string[]) =>
   });
 
 it("answers, stops, and goes on after a crash of Pi and after a restart", async () => {
-  const { newChat, running, heard, start, log, temporary } = await setUp({
+  const { newChat, running, heard, start, log, temporary, home } = await setUp({
     GetAgentTodos: (_agent, { headers }) =>
       headers["authorization"] === `Bearer ${chat.context.cliToken}`
         ? Effect.succeed([])
@@ -132,8 +132,11 @@ it("answers, stops, and goes on after a crash of Pi and after a restart", async 
   expect(heard()).toMatch(/<earlier-conversation>.*pelicans.*Rather this/);
   expect(heard()).not.toContain("Still there?");
 
+  const transcripts = () => readdirSync(join(home, ".claude/projects"));
+  expect(transcripts()).toHaveLength(1);
   await stopLocalAgentServer();
   await expect.poll(running).toEqual([]);
+  expect(transcripts()).toEqual([]);
   chat.server = await start();
   expect((await chat.send("And today?")).text).toBe(GREETING);
   expect(heard()).toMatch(/<earlier-conversation>.*pelicans.*Assistant: Hello.*And today\?/);

@@ -1,0 +1,29 @@
+/**
+ * Claude keeps what was said in a folder for a month, in one of its own that has the first one's path as its
+ * name. What was said in a work directory goes with that. Chats in a repository stay, beside the user's own.
+ */
+import { readdir, rm } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, join } from "node:path";
+import { removeAbandonedFolders } from "../../../base/process-folders.ts";
+
+const projectsFolder = () =>
+  join(process.env["CLAUDE_CONFIG_DIR"] || join(homedir(), ".claude"), "projects");
+
+/** Never fails. */
+export async function removeTranscripts(workDir: string): Promise<void> {
+  const projects = projectsFolder();
+  for (const name of await readdir(projects).catch(() => [])) {
+    if (!name.endsWith(`-${basename(workDir)}`)) continue;
+    await rm(join(projects, name), { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+/** Those of processes that were killed, and of earlier versions. Never fails. */
+export async function removeAbandonedTranscripts(): Promise<void> {
+  const names = await readdir(projectsFolder()).catch(() => []);
+  const prefixes = names.map((name) => /^.*-kelto-local-agent-.*?(?=\d+-\w{6}$)/.exec(name)?.[0]);
+  for (const prefix of new Set(prefixes)) {
+    if (prefix) await removeAbandonedFolders(projectsFolder(), prefix);
+  }
+}
