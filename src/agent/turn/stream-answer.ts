@@ -8,6 +8,7 @@ import {
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { unlessAborted } from "../../base/unless-aborted.ts";
+import { OpencodeFileRefusedError } from "../opencode/errors.ts";
 import { partialMessageCapture } from "./capture.ts";
 import {
   LocalAgentUserStopError,
@@ -58,9 +59,10 @@ export function streamAnswer(turn: PreparedTurn): Answering {
   const onError = (error: unknown) => {
     if (outcome.failureText !== undefined) return outcome.failureText;
     outcome.failureText = streamErrorText(error);
+    const namesFile = error instanceof OpencodeFileRefusedError; // which no crash report may
     console.warn("[LocalAgentServer] Captured UI stream failure reason", {
       streamId,
-      failureReason: outcome.failureText,
+      ...(!namesFile && { failureReason: outcome.failureText }),
       ...summarizeErrorForLog(error),
     });
     return outcome.failureText;
