@@ -72,7 +72,7 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
       };
     }
     if (saved.status === "running") {
-      saved = { status: "failed", failureReason: state.error?.message ?? "The answer broke off." };
+      saved = { status: "failed", failureReason: reasonOf(state.error) ?? "The answer broke off." };
     }
     isBusy = false;
     onChange();
@@ -101,6 +101,15 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
       if (!response.ok) throw new Error(((await response.json()) as { error: string }).error);
     },
   };
+}
+
+/** The client's message is all that the agent server has answered: a record with the reason. */
+function reasonOf(error: Error | undefined): string | undefined {
+  try {
+    return (JSON.parse(error?.message ?? "") as { error?: string }).error;
+  } catch {
+    return error?.message;
+  }
 }
 
 async function finalStatus(agentId: string): Promise<SavedStatus> {
