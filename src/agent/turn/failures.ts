@@ -56,6 +56,10 @@ export interface FailureClassification {
   readonly failureReason: string;
 }
 
+/** The next message goes to a new session, which hears only the end of what was said. */
+export const chatTooLongMessage =
+  "This chat has become too long for the AI model. Send a shorter message to go on.";
+
 /** The first one that matches holds. */
 const FAILURE_CLASSES = [
   {
@@ -102,6 +106,11 @@ const FAILURE_CLASSES = [
     code: "output-limit",
     words: /output length|max tokens|token limit/i,
     failureReason: "The response exceeded the maximum output length. Try simplifying your request.",
+  },
+  {
+    code: "unclassified-stream-error",
+    words: /prompt is too long|context[ _](?:length|window)/i,
+    failureReason: chatTooLongMessage,
   },
 ];
 

@@ -310,6 +310,15 @@ it("after a refused file the chat goes on in another session", async () => {
   expect(JSON.stringify(next.model.prompt[0])).toMatch(/Look.*\(image\/png\)\. It lies at \//);
 });
 
+it("after a message that is too long for the model the chat goes on in another session", async () => {
+  const { startTurn } = await startTestServer();
+  const refused = await startTurn();
+  refused.model.breakOff(new Error("Claude Code returned an error result: Prompt is too long"));
+  expect(await refused.answer).toContain("Send a shorter message to go on.");
+  const next = await startTurn({ messages: [userSays("Hi"), EARLIER[1], userSays("Go on", "m2")] });
+  expect(next.model.sessionId).not.toBe(refused.model.sessionId);
+});
+
 it("of overlapping turns only the newest is saved, from its answer's first word on", async () => {
   const { post, startTurn, cloud, script, operations } = await startTestServer();
   const older = await startTurn();
