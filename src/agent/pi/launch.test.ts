@@ -32,7 +32,7 @@ const extensionsOf = (args: readonly string[]) =>
   args.filter((_, at) => args[at - 1] === "-e").map((path) => basename(path));
 
 it("loads guards and tools as far as rules and variables ask for them, and writes no secret", async () => {
-  const { prepare, read, agentDir } = setUp();
+  const { prepare, read, agentDir, cwd } = setUp();
   vi.stubEnv("CLAUDE_BRIDGE_PERMISSION_GATE", "inherited").stubEnv("ANTHROPIC_AUTH_TOKEN", "key");
   const bare = await prepare({
     env: { ...AGENT, HALVEX_JWT_TOKEN: "", HALVEX_ASSUMPTIONS_ENABLED: "TRUE" },
@@ -47,7 +47,7 @@ it("loads guards and tools as far as rules and variables ask for them, and write
   expect(readdirSync(join(filters, process.arch))).toContain("apply-seccomp");
 
   vi.stubEnv("KELTO_PI_ANTHROPIC_BYOK", "1").stubEnv("KELTO_CLAUDE_EXECUTABLE", "/missing/claude");
-  const full = await prepare({ env: AGENT, fsRules: [] });
+  const full = await prepare({ env: AGENT, fsRules: [], runtimeWorkDir: cwd });
   expect(extensionsOf(full.args)).toEqual([
     "fs-guard.ts",
     "index.ts",
@@ -57,6 +57,9 @@ it("loads guards and tools as far as rules and variables ask for them, and write
     "kelto-todo-sync.mjs",
   ]);
   expect(full.env["ANTHROPIC_AUTH_TOKEN"]).toBe("key");
+  // Claude loads libraries from there, so commands may not write them.
+  const [readOnly] = /"denyWrite":[^\]]*/.exec(read("bash-sandbox.mjs"))!;
+  expect(readOnly).toContain(full.env["BUN_TMPDIR"]);
   expect(JSON.parse(read("claude-bridge.json")).provider.pathToClaudeCodeExecutable).toBe(
     join(agentDir, "claude"),
   );

@@ -24,7 +24,11 @@ import {
   piExtensionFiles,
   toolGateFile,
 } from "./extension-files.ts";
-import { protectedPluginFolders, readOnlyPlaces } from "./guards/read-only-places.ts";
+import {
+  CLAUDE_LIBRARIES,
+  protectedPluginFolders,
+  readOnlyPlaces,
+} from "./guards/read-only-places.ts";
 import { refusalOfFolder } from "./guards/working-folder.ts";
 
 const BRIDGE_PACKAGE = "pi-claude-bridge";
@@ -94,6 +98,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
 
   const pluginWorkspace = resolveDcpPluginWorkspace();
   const temporary = temporaryFolder(runtimeWorkDir);
+  const libraries = runtimeWorkDir && join(runtimeWorkDir, CLAUDE_LIBRARIES);
   // In the place of a missing folder the sandbox would put a file, on the real disk, or would not open it.
   yield* makeFolders([
     agentDir,
@@ -101,6 +106,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     ...protectedPluginFolders(pluginWorkspace),
     env[LOCAL_CACHE_FOLDER_VARIABLE],
     temporary,
+    libraries,
   ]);
   const readOnly = readOnlyPlaces({
     cwd,
@@ -136,6 +142,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     bridgeEntryPath,
     agentDir,
     temporary,
+    libraries,
     claudeConfigDir,
     claudeExecutablePath: claude.path,
     authMode: bridge.authMode,

@@ -34,6 +34,8 @@ interface BridgeLaunchInput {
   readonly bridgeEntryPath: string;
   readonly agentDir: string;
   readonly temporary: string;
+  /** Where Claude unpacks its own. */
+  readonly libraries?: string | undefined;
   readonly claudeConfigDir?: string | undefined;
   readonly model?: string | undefined;
   readonly plan?: string | undefined;
@@ -75,6 +77,7 @@ export function buildPiBridgeLaunch(input: BridgeLaunchInput) {
     ...WITHOUT_MEMORY,
     ...OUTSIDE_THE_SANDBOX,
     CLAUDE_CODE_TMPDIR: input.temporary, // the sandbox's commands get it as theirs
+    BUN_TMPDIR: input.libraries,
     PI_CODING_AGENT_DIR: agentDir,
     ...(debugLogPath && { CLAUDE_BRIDGE_DEBUG: "1", CLAUDE_BRIDGE_DEBUG_PATH: debugLogPath }),
     CLAUDE_BRIDGE_PERMISSION_GATE: input.permissionGatePath,

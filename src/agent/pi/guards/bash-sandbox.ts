@@ -35,6 +35,8 @@ export function sandboxBash(
   const variables = [
     // The user's own settings of npm cannot be read in the sandbox, and npm would fail over that.
     "NPM_CONFIG_USERCONFIG=/dev/null",
+    // Claude's own, in which commands may not write.
+    `BUN_TMPDIR=${quoteForShell(process.env["CLAUDE_CODE_TMPDIR"] ?? "")}`,
     pathValue && `PATH=${quoteForShell(pathValue)}`,
     gitExcludesPath &&
       `GIT_CONFIG_COUNT=1 GIT_CONFIG_KEY_0=core.excludesFile GIT_CONFIG_VALUE_0=${quoteForShell(gitExcludesPath)}`,
