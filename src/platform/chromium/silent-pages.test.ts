@@ -65,12 +65,17 @@ describe("a page", () => {
     {
       when: "shows a dialog",
       begin: "Page.javascriptDialogOpening",
-      end: "Page.javascriptDialogClosed",
+      end: ["Page.javascriptDialogClosed"],
     },
     {
       when: "waits for a server",
       begin: "Network.requestWillBeSent",
-      end: "Network.responseReceived",
+      end: ["Network.responseReceived"],
+    },
+    {
+      when: "has crashed and not come back",
+      begin: "Inspector.targetCrashed",
+      end: ["Network.requestWillBeSent", "Network.responseReceived"],
     },
   ])("is not silent while it $when, but when it hangs after that", async ({ begin, end }) => {
     const page = watch();
@@ -78,7 +83,7 @@ describe("a page", () => {
     page.hang();
     await page.pass(300);
     expect(page.reports).toHaveLength(0);
-    await page.tell(end);
+    for (const event of end) await page.tell(event);
     await page.pass(20);
     expect(page.reports).toHaveLength(1);
     page.close();

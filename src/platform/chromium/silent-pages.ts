@@ -19,7 +19,7 @@ export function watchSilence(
   let isAsked = false;
   let silentBeats = 0;
   let hasDialog = false;
-  let awaitedDocument: string | undefined; // until a server answers, the browser passes on no question
+  let awaitedDocument: string | undefined; // until it comes, the browser passes on no question
   let reported = new AbortController();
 
   const hears = () => {
@@ -48,6 +48,7 @@ export function watchSilence(
 
   devTools.on("Page.javascriptDialogOpening", () => (hasDialog = true));
   devTools.on("Page.javascriptDialogClosed", () => (hasDialog = false));
+  devTools.on("Inspector.targetCrashed", () => (awaitedDocument = "the next one"));
   devTools.on("Network.requestWillBeSent", ({ requestId, type, frameId }) => {
     if (type === "Document" && frameId === targetId) awaitedDocument = requestId;
   });

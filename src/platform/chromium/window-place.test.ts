@@ -8,13 +8,14 @@ describe("a window on a screen of 1600 by 1000 with a panel", () => {
   const screens = [SCREEN];
   const moved = { x: 40, y: 70 };
   it.each([
-    { left: { x: 0, y: 30 }, place: { x: 0, y: 30 } },
+    { left: { x: 0, y: 0 }, place: { x: 0, y: 0 } },
+    { left: { x: 0, y: -1 }, place: moved },
     { left: { x: 1400, y: 30 }, place: { x: 1400, y: 30 } },
     { left: { x: 1401, y: 30 }, place: moved },
     { left: { x: -1200, y: 960 }, place: { x: -1200, y: 960 } },
     { left: { x: -1201, y: 960 }, place: moved },
-    { left: { x: 0, y: 980 }, place: moved },
-    { left: { x: 0, y: -500 }, place: moved },
+    { left: { x: 0, y: 970 }, place: { x: 0, y: 970 } },
+    { left: { x: 0, y: 971 }, place: moved },
     { left: {}, place: {} },
   ])("that was left at $left comes to $place", ({ left, place }) => {
     expect(inReach({ ...left, ...SIZE }, screens)).toEqual({ ...place, ...SIZE });

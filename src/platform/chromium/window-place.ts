@@ -77,8 +77,9 @@ export function inReach(bounds: Bounds, screens: readonly Screen[]): Bounds {
   if (first === undefined || x === undefined || y === undefined) return bounds;
   const isInReach = screens.some(({ availLeft, availTop, availWidth, availHeight }) => {
     const seenWidth = Math.min(x + width, availLeft + availWidth) - Math.max(x, availLeft);
-    const below = availTop + availHeight - y;
-    return seenWidth >= IN_REACH.width && y >= availTop - 10 && below >= IN_REACH.height;
+    const isAtRightHeight =
+      y >= availTop - IN_REACH.height && y <= availTop + availHeight - IN_REACH.height;
+    return seenWidth >= IN_REACH.width && isAtRightHeight;
   });
   if (isInReach) return bounds;
   return {
