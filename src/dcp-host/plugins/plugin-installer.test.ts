@@ -111,3 +111,13 @@ it("takes no draft of which another workspace holds one too, as after copying a 
   await deleteDraftDcpPlugin({ pluginId });
   expect(existsSync(folders[1]!)).toBe(false);
 });
+
+it("installs no draft behind an installed plugin of another workspace, which would go on to run", async () => {
+  const installed = join(host.root, "registry/tickets");
+  writeTree(installed, files);
+  writeTree(join(host.secondRoot, "drafts/tickets"), files);
+  for (const act of [previewDcpPluginUpdate, installDcpPlugin]) {
+    await expect(act({ pluginId })).rejects.toThrow(`Remove it first: ${installed}`);
+  }
+  await deleteDraftDcpPlugin({ pluginId });
+});
