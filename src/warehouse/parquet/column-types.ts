@@ -57,8 +57,9 @@ function toNumber(value: unknown): Cell {
   return Number.isNaN(number) ? plainText(value) : number;
 }
 
+/** JavaScript's form of a year after 9999, "+010000", is not the database's. */
 const toTimeText = (value: unknown) =>
-  value instanceof Date ? value.toISOString() : plainText(value);
+  (value instanceof Date ? value.toISOString() : plainText(value)).replace(/^\+0*/, "");
 
 const toText = (value: unknown) =>
   isObjectRecord(value) ? exactJsonText(value) : plainText(value);

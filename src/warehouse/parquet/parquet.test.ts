@@ -64,6 +64,12 @@ describe("a column of a Parquet file", () => {
     { oid: "NUMERIC", type: "DECIMAL(38,30)", given: [tiny], stored: [tiny] },
     { oid: "NUMERIC", type: "DOUBLE", given: [long, "0.5"], stored: ["1e+38", "0.5"] },
     {
+      oid: "NUMERIC",
+      type: "DOUBLE",
+      given: [`0.${"3".repeat(38)}`, "0.0000001"],
+      stored: ["0.3333333333333333", "1e-07"],
+    },
+    {
       oid: "JSONB",
       type: "JSON",
       given: [{ a: 2n ** 64n }, "[1]", "no json"],
@@ -72,8 +78,8 @@ describe("a column of a Parquet file", () => {
     {
       oid: "TIMESTAMPTZ",
       type: "TIMESTAMP WITH TIME ZONE",
-      given: [new Date(1_500)],
-      stored: ["1970-01-01 00:00:01.5+00"],
+      given: [new Date(1_500), "+010000-01-01T07:59:59Z"],
+      stored: ["1970-01-01 00:00:01.5+00", "10000-01-01 07:59:59+00"],
     },
     {
       oid: "POINT",

@@ -185,8 +185,7 @@ async function* readRows(statement: RowStatement): ResultSlices {
   let offset = 0;
   for await (const { rows, hasMore } of readBatches(statement)) {
     areWhole = areWhole.map(
-      (isWhole, at) =>
-        isWhole && rows.every((row) => row[at] === null || Number.isSafeInteger(row[at])),
+      (isWhole, at) => isWhole && rows.every((row) => Number.isSafeInteger(Number(row[at]))),
     );
     const fields = columns.map((column, at) => {
       const nativeType = column.getType();
