@@ -11,6 +11,7 @@ import {
 } from "../instrumentation/auth-summaries.ts";
 import { WINDOW_BACKGROUND } from "../shell-settings.ts";
 import type { ShellState, StartupNavigationSource } from "../shell-state.ts";
+import { tellFailedDownloads } from "./failed-downloads.ts";
 import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
 import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
@@ -42,6 +43,10 @@ export function createMainWindow(shell: ShellState): void {
     if (!isAppHostUrl(request.url, settings.isPackaged)) return;
     const summary = summarizeAuthRequest(request);
     appendNavigationLog(shell, "auth-navigation-request", { request: summary });
+  });
+
+  desktop.webSession.observeFailedDownloads((failures) => {
+    void tellFailedDownloads(desktop.dialogs, window, failures);
   });
 
   guardNavigation(shell, window);

@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import type { Cookie, HeaderValues, SentRequest, WebSession } from "../desktop.ts";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
+import { watchDownloads } from "./downloads.ts";
 import { matchesPattern } from "./url-pattern.ts";
 
 /** What `navigation.ts` calls for each document, the second also for a worker's script. */
@@ -43,6 +44,7 @@ export function createWebSession(browser: Browser): ChromiumWebSession {
       rewrite: (headers) => headers,
     };
   let observe: ((request: SentRequest) => void) | undefined;
+  let observeFailures: Parameters<WebSession["observeFailedDownloads"]>[0] = () => {};
   let permissions: Protocol.Browser.PermissionType[] = [];
   let onDenied: (permission: string, pageUrl: string) => void = () => {};
   let loopbackPatterns: readonly string[] = [];
@@ -56,6 +58,7 @@ export function createWebSession(browser: Browser): ChromiumWebSession {
     loopbackOrigins = new Set();
     await grant(devTools);
   });
+  watchDownloads(browser, (failures) => observeFailures(failures));
 
   return {
     rewriteResponseHeaders: (patterns, rewrite) => {
@@ -80,6 +83,9 @@ export function createWebSession(browser: Browser): ChromiumWebSession {
     },
     allowLoopbackRequests: (patterns) => {
       loopbackPatterns = patterns;
+    },
+    observeFailedDownloads: (observer) => {
+      observeFailures = observer;
     },
 
     beforeRequest: async (devTools, url) => {

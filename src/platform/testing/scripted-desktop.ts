@@ -287,6 +287,7 @@ function createScriptedWebSession(): ScriptedWebSession {
     },
     setPermissions: (...values) => void (permissions = values),
     allowLoopbackRequests: (patterns) => void (loopbackPages = patterns),
+    observeFailedDownloads: () => {},
 
     respond(url, headers) {
       const [patterns, rewrite] = rewriting;

@@ -1,0 +1,77 @@
+/**
+ * Tells of downloads that failed. The browser's events do not tell these from what a person cancels, but
+ * its page of downloads does: it names a reason for each failure alone.
+ */
+import type { FailedDownload } from "../desktop.ts";
+import type { Browser } from "./browser.ts";
+import { callText } from "./call-text.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
+
+interface ListedFailure extends FailedDownload {
+  readonly id: string;
+  readonly startedAt: number; // in seconds
+}
+
+/** So long the browser's page may take to fill its list. */
+const LIST_MS = 10_000;
+
+export function watchDownloads(
+  browser: Browser,
+  report: (failures: readonly FailedDownload[]) => void,
+): void {
+  browser.prepare(async (all) => {
+    const beganAt = Math.floor(Date.now() / 1000); // the list goes back further
+    const told = new Set<string>();
+    const look = async () => {
+      const failures = (await listFailures(all)).filter(
+        ({ id, startedAt }) => startedAt >= beganAt && !told.has(id),
+      );
+      for (const { id } of failures) told.add(id);
+      if (failures.length > 0) report(failures);
+    };
+    all.on("Browser.downloadProgress", ({ state }) => {
+      if (state === "canceled") look().catch(() => {}); // the browser has ended
+    });
+    await all.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true });
+  });
+}
+
+async function listFailures(all: DevToolsSession): Promise<readonly ListedFailure[]> {
+  const hidden = { url: "chrome://downloads", hidden: true, background: true };
+  const { targetId } = await all.send("Target.createTarget", hidden);
+  try {
+    const { sessionId } = await all.send("Target.attachToTarget", { targetId, flatten: true });
+    const { result } = await all.attached(sessionId).send("Runtime.evaluate", {
+      expression: callText(readFailures, LIST_MS),
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    return (result.value ?? []) as readonly ListedFailure[];
+  } finally {
+    all.tell("Target.closeTarget", { targetId });
+  }
+}
+
+/** Travels to the browser's page as text. A browser with another page gives none. */
+async function readFailures(limitMs: number): Promise<readonly ListedFailure[]> {
+  interface Item {
+    readonly id: string;
+    readonly started: number;
+    readonly fileName: string;
+    readonly lastReasonText: string;
+  }
+  const endsAt = performance.now() + limitMs;
+  while (performance.now() < endsAt) {
+    const list = document.querySelector("downloads-manager") as { items_?: Item[] } | null;
+    const items = list?.items_ ?? [];
+    if (items.length > 0) {
+      return items
+        .filter(({ lastReasonText }) => lastReasonText !== "")
+        .map(({ id, started, fileName, lastReasonText }) => {
+          return { id, startedAt: started, file: fileName, reason: lastReasonText };
+        });
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  return [];
+}
