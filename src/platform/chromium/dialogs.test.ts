@@ -93,6 +93,23 @@ describe("dialogs in the browser", () => {
     },
   );
 
+  // Without a display each page has the focus, like one that was clicked while the question opened.
+  it("comes to the front as long as its window has the focus, also when a new page comes there", async () => {
+    const { dialog, browser } = watchWindows();
+    const asked = createDialogs(browser).ask({ ...question, over: window });
+    const { devTools, close } = await dialog;
+    const tell = vi.spyOn(devTools, "tell");
+    const comesToFront = async () => {
+      tell.mockClear();
+      await expect.poll(() => tell.mock.calls).toContainEqual(["Page.bringToFront"]);
+    };
+    await comesToFront();
+    await window.page.load(`${test.site}/next`);
+    await comesToFront();
+    close();
+    expect(await asked).toBe(question.cancel);
+  });
+
   it.each([
     { kind: "file", picked: "data.csv", answer: "data.csv" },
     { kind: "folder", picked: "", answer: "" },

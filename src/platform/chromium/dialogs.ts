@@ -1,10 +1,12 @@
 /** Questions in a small window of our own, and the system's pickers of files and folders. */
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as delay } from "node:timers/promises";
 import type { AppWindow, Bounds, Dialogs } from "../desktop.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import type { Browser } from "./browser.ts";
 import { openOwnWindow, type OwnWindow } from "./own-window.ts";
 import { findPicker, type PickerOptions } from "../system/pickers.ts";
+
+const BETWEEN_LOOKS_MS = 250;
 
 type Question = Parameters<Dialogs["ask"]>[0];
 
@@ -39,23 +41,18 @@ export function createDialogs(browser: Browser): Dialogs {
   };
 }
 
-/** Once somebody clicks on the window behind it, a question would lie hidden there and wait for ever. */
+/** Somebody can click on the window behind it, also while it opens: hidden there, it would wait for ever. */
 async function keepInFront(over: AppWindow, question: OwnWindow): Promise<void> {
+  const devTools = await (over as ChromiumWindow).page.devTools;
   let isAnswered = false;
   void question.answer.then(() => (isAnswered = true));
-  const { page } = over as ChromiumWindow;
-  for (;;) {
-    await page.runInBridgeWorld(nextFocus);
-    if (isAnswered) return;
-    question.toFront();
+  while (!isAnswered) {
+    const look = devTools.send("Runtime.evaluate", { expression: "document.hasFocus()" });
+    const seen = await look.catch(() => undefined); // the page is between two documents
+    if (seen?.result.value === true) question.toFront();
+    await delay(BETWEEN_LOOKS_MS);
   }
 }
-
-/** Travels to the window as text. */
-const nextFocus = () =>
-  new Promise<void>((resolve) => {
-    addEventListener("focus", () => resolve(), { once: true });
-  });
 
 const WIDTH = 460;
 const CHARACTERS_PER_LINE = 58;
