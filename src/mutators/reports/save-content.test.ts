@@ -130,6 +130,26 @@ it("takes no version for the edited one that only has its number, as after a res
   await expect(save(reportId, onReplaced)).rejects.toThrow("changed before this save");
 });
 
+it("takes two autosaves one right after the other on a colleague's draft that was restored", async () => {
+  const reportId = await db.insert("reports", { created_by: "me", org_access: "edit" });
+  const first = await save(reportId);
+  const restore = (id: string) =>
+    db.rows("update reports set current_version_id = $2 where id = $1", reportId, id);
+  const theirs = await save(reportId, { content: "theirs", autosave: true }, COLLEAGUE);
+  await restore(first.id);
+  await save(reportId); // has the number of the colleague's draft
+  await restore(theirs.id);
+  const onTheirs = { autosave: true, currentVersionId: theirs.id };
+  await save(reportId, { ...onTheirs, currentVersionContent: "theirs", content: "mine" });
+  const unheard = { ...onTheirs, currentVersionContent: "mine" };
+  expect((await save(reportId, { ...unheard, content: "mine, further" })).content).toBe(
+    "mine, further",
+  );
+  await expect(save(reportId, { ...unheard, content: "second tab" })).rejects.toThrow(
+    "changed before this save",
+  );
+});
+
 it("tells a second tab that still shows the version before the first tab's draft", async () => {
   const reportId = await newReport();
   const { id } = await save(reportId);
