@@ -18,6 +18,8 @@ interface QuestionInput {
 }
 
 const SCRIPT_LINE = /^(?:CALL|FAIL|THINK|SLOW)\b.*/ms;
+/** What the desktop adds to a message for the agent, about attached files. */
+const FOR_AGENT = /^\s*<context-definitions>/;
 const TODO_MARKS = { pending: "○", in_progress: "◐", completed: "●", cancelled: "×" };
 
 /** Gives a function that draws anew only what has changed, so an open fold or a choice stays as it is. */
@@ -49,6 +51,7 @@ export function transcriptIn(container: HTMLElement) {
 function partView(part: Part, answer: Answer): (Node | string)[] {
   switch (part.type) {
     case "text": {
+      if (FOR_AGENT.test(part.text)) return [];
       const script = SCRIPT_LINE.exec(part.text)?.[0];
       const words = part.text.replace(SCRIPT_LINE, "").trim();
       return [
