@@ -20,6 +20,8 @@ export interface PiTurnMappingState {
   lastUsageKey?: string;
   /** What Claude's program has said of its last failure. */
   failureWords?: string | undefined;
+  /** The newest piece of text in this message. */
+  lastText?: { readonly contentIndex: number; readonly delta: string } | undefined;
 }
 
 export function newMappingState(turnId: string): PiTurnMappingState {
@@ -50,12 +52,19 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
     case "message_start":
       state.messageSeq += 1;
       state.toolCallIdByIndex.clear();
+      state.lastText = undefined;
       return [];
     case "message_update": {
       const { assistantMessageEvent: said, usage } = event;
-      if (said?.type === "text_delta" && !usage?.totalTokens && FAILURE_WORDS.test(said.delta)) {
-        state.failureWords = said.delta;
-        return [];
+      if (said?.type === "text_delta" && !usage?.totalTokens) {
+        if (FAILURE_WORDS.test(said.delta)) {
+          state.failureWords = said.delta;
+          return [];
+        }
+        // What did not come from the model in pieces, the bridge hands over twice, in a block each.
+        const { lastText } = state;
+        if (lastText?.delta === said.delta && lastText.contentIndex < said.contentIndex) return [];
+        state.lastText = said;
       }
       return [...(said ? mapAssistantEvent(said, state) : []), ...mapUsage(usage, state)];
     }

@@ -186,6 +186,19 @@ describe("a turn", () => {
     expect(texts).toMatchObject([{ delta: "API Error: 401 Bad key" }]);
   });
 
+  it("says once what Claude's program says in the model's place, which the bridge tells twice", async () => {
+    const { pi, turn } = await setUp().chat();
+    const parts = turn();
+    await pi.hear("prompt");
+    const delta = "You've hit your limit · resets 3pm";
+    const streamed = ["ha", "ha"].map((half) => piece("text_delta", 0, { delta: half }));
+    pi.say({ type: "agent_start" }, { type: "message_start" }, ...streamed);
+    pi.say({ type: "message_start" }, piece("text_delta", 0, { delta }));
+    pi.say(piece("text_delta", 1, { delta }), SETTLED);
+    const texts = (await parts).filter(({ type }) => type === "text-delta");
+    expect(texts).toMatchObject([{ delta: "ha" }, { delta: "ha" }, { delta }]);
+  });
+
   it("tells the earlier turns to a new session until it has taken a prompt", async () => {
     const { pi, turn } = await setUp().chat();
     const prompt = [
