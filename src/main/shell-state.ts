@@ -15,6 +15,8 @@ export interface ShellState {
   mainWindow: AppWindow | undefined;
   /** True once a quit is decided, so that later requests pass without a question. Never cleared. */
   isQuitting: boolean;
+  /** Withdraws the question whether to quit, while it is open. */
+  quitQuestion: AbortController | undefined;
   /** Absent before the first window. */
   navigation: NavigationState | undefined;
   /** Until then the page switches to another organisation, which leads through sign-in pages. */
@@ -67,6 +69,7 @@ export function createShellState(
     deepLinkProtocols: new DeepLinkProtocolRegistry(),
     mainWindow: undefined,
     isQuitting: false,
+    quitQuestion: undefined,
     navigation: undefined,
     orgSwitchEndsAt: 0,
     isFreshSignInRequired: false,

@@ -79,7 +79,9 @@ async function confirmQuit(shell: ShellState): Promise<void> {
   const { desktop, services, mainWindow } = shell;
   try {
     const over: { over?: AppWindow } = mainWindow === undefined ? {} : { over: mainWindow };
-    if ((await desktop.dialogs.ask({ ...over, ...QUIT_QUESTION })) !== QUIT_ANYWAY) {
+    shell.quitQuestion = new AbortController();
+    const isOver = shell.quitQuestion.signal;
+    if ((await desktop.dialogs.ask({ ...over, ...QUIT_QUESTION, isOver })) !== QUIT_ANYWAY) {
       keepRunning(shell);
       return;
     }

@@ -207,13 +207,15 @@ describe("a second launch", () => {
     await settle();
     expect(desktop.windows.all).toHaveLength(1);
 
-    desktop.windows.all[0]!.close(); // the question is still open
+    desktop.windows.all[0]!.close();
+    await settle(); // the question is open
     desktop.app.raise("secondLaunch", { args: [link] });
     desktop.app.raise("activated", {});
     await settle();
     expect(desktop.windows.all.map(({ page }) => page.url)).toEqual([
       "https://app.kelto.example/chat/a-1",
     ]);
+    expect(desktop.dialogs.shown.at(-1)).toHaveProperty("isOver.aborted", true);
   });
 });
 

@@ -61,6 +61,8 @@ export function createMainWindow(shell: ShellState): void {
   });
   window.on("readyToShow", () => {
     window.show({ focus: !settings.isHotRestart });
+    // Whoever starts the application again goes on. Not earlier: with its last window the browser would end.
+    shell.quitQuestion?.abort();
     void showSignInQuestion(shell);
   });
   void loadPage(window, firstUrl, "[nav] failed to load the first page:");
