@@ -180,6 +180,17 @@ describe("the egress broker", () => {
     }
   });
 
+  it("reports a connection that fails at once, which ended the application", async () => {
+    const url = new URL("https://a.test/");
+    const noWayThere = {
+      resolvedAddresses: ["255.255.255.255"],
+      signal: AbortSignal.timeout(9_000),
+    };
+    await expect(
+      fetchWithPinnedAddresses({ url, method: "GET", headers: [], ...noWayThere }),
+    ).rejects.toMatchObject({ cause: { syscall: "connect" } });
+  });
+
   it("ends the requests of an execution with it", async () => {
     const { send, unregister } = await setUp({}, () => unregister());
     await expect(send("http://a.test/")).rejects.toThrow("The request to a.test failed.");

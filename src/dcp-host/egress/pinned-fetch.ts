@@ -69,7 +69,10 @@ async function readBoundedResponseBody(
 
 function createPinnedLookup(host: string, addresses: readonly string[]): LookupFunction {
   const plain = (name: string) => unmapIpv4MappedAddress(name).toLowerCase();
-  return (hostname, { family: wanted, all }, answer) => {
+  return (hostname, { family: wanted, all }, callback) => {
+    // At once, a connection without a route would fail before anybody listens, and end the application.
+    const answer = (...outcome: Parameters<typeof callback>) =>
+      process.nextTick(callback, ...outcome);
     const refuse = (_tag: string, message: string) =>
       answer(
         Object.assign(new Error(message), {
