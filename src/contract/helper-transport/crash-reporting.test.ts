@@ -34,6 +34,7 @@ it("a helper of a packaged build reports its errors and warnings under its own n
     SENTRY_ENABLED: "1",
     SENTRY_PROCESS: "utility-dcp-sandbox",
     SENTRY_RELEASE: "1.2.3",
+    SENTRY_NAME: "adas-laptop", // in place of the computer's own name
   });
   expect(reported).toMatch(/"value":"out of order"/);
   expect(reported).toMatch(/"tags":{"process":"utility-dcp-sandbox"}/);
@@ -43,6 +44,7 @@ it("a helper of a packaged build reports its errors and warnings under its own n
     /"body":"slow query".*"process":{"value":"utility-dcp-sandbox","type":"string"}/,
   );
   expect(reported).not.toContain('"body":"nothing special"');
+  expect(reported).not.toContain("adas-laptop");
 });
 
 it("no signed address gets into a report, and no trace header to a stranger", async () => {

@@ -23,6 +23,7 @@ export async function startCrashReporting(env: NodeJS.ProcessEnv = process.env):
     environment: env["SENTRY_ENVIRONMENT"] || "production",
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
+    includeServerName: false, // many computers bear the name of their owner
     initialScope: { tags: { process } },
     // A helper's requests go to strangers, who have no use for our traces.
     tracePropagationTargets: [],

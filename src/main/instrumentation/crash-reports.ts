@@ -46,6 +46,7 @@ export async function startCrashReports(): Promise<void> {
     environment: crashReportEnvironment,
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
+    includeServerName: false, // many computers bear the name of their owner
     tracePropagationTargets: WEB_DOMAINS.map(addressesAt),
     beforeSend: sanitizeEvent,
     beforeSendLog: (log) => prepareCrashReportLog(log, reportedUser),

@@ -85,6 +85,9 @@ function reportedTo(intake: Intake) {
   };
 }
 
+/** The client takes it for the computer's own name. */
+const COMPUTER = { SENTRY_NAME: "adas-laptop" };
+
 describe("a packaged build", () => {
   it("keeps every line in main.log and reports it without what the user wrote", async () => {
     await using intake = await startIntake();
@@ -98,7 +101,7 @@ describe("a packaged build", () => {
       await new Promise(setImmediate);
       reports.reportMessage("validation failed", { host: "auth-callback" });
       await reports.flushCrashReports(50_000);`,
-      { isPackaged: true, dsn: intake.crashReportDsn },
+      { isPackaged: true, dsn: intake.crashReportDsn, env: COMPUTER },
     );
     expect(code).toBe(0);
     const lines = log.trimEnd().split("\n");
@@ -147,6 +150,7 @@ describe("a packaged build", () => {
       }),
     );
     expect(JSON.stringify(logs)).not.toMatch(/ResizeObserver|customers|top secret/);
+    expect(JSON.stringify([events, logs])).not.toContain(COMPUTER.SENTRY_NAME);
   });
 
   it("keeps what a warehouse says in main.log, also when it crashes later", async () => {
