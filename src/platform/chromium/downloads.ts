@@ -37,11 +37,13 @@ export function watchDownloads(
 }
 
 async function listFailures(all: DevToolsSession): Promise<readonly ListedFailure[]> {
-  const hidden = { url: "chrome://downloads", hidden: true, background: true };
+  const hidden = { url: "about:blank", hidden: true, background: true };
   const { targetId } = await all.send("Target.createTarget", hidden);
   try {
     const { sessionId } = await all.send("Target.attachToTarget", { targetId, flatten: true });
-    const { result } = await all.attached(sessionId).send("Runtime.evaluate", {
+    const page = all.attached(sessionId);
+    await page.send("Page.navigate", { url: "chrome://downloads" });
+    const { result } = await page.send("Runtime.evaluate", {
       expression: callText(readFailures, LIST_MS),
       awaitPromise: true,
       returnByValue: true,
