@@ -60,10 +60,14 @@ export async function downloadContextFiles(
     titles,
   );
   const bring = async (item: FileItem) => {
-    if (item.metadata?.localHandle) return findLocalFile(item, item.metadata.localHandle);
+    const handle = item.metadata?.localHandle;
     const known = fetched.get(fileIdOf(item));
-    if (known && existsSync(known.localPath)) return known;
-    const file = await download(item, workDir, context);
+    // The agent may have worked in a text of the user's. A CSV file is read through its connector, only unchanged.
+    const mayHaveChanged = !handle || !isCsv(item, known);
+    if (known && mayHaveChanged && existsSync(known.localPath)) return known;
+    const file = handle
+      ? await findLocalFile(item, handle)
+      : await download(item, workDir, context);
     fetched.set(file.fileId, file);
     return file;
   };
