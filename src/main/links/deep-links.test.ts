@@ -180,6 +180,7 @@ describe("a link", () => {
   const GOOGLE = "https://accounts.google.com/auth?redirect_uri=https%3A%2F%2Fclerk.kelto.example";
   it.each([
     ["/desktop", GOOGLE, true],
+    ["/sign-in", "https://github.com/login/oauth/authorize?client_id=1", true],
     ["/sign-in/sso", "https://login.company.test/saml?SAMLRequest=x", true],
     ["/chat/a-1", "https://auth.kelto.example/sign-in", true],
     ["/chat/a-1", "https://clerk.kelto.example/v1/authorize", true],

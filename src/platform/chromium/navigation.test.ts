@@ -67,7 +67,7 @@ describe("a page that wants to go elsewhere", () => {
     const stop = window.page.on("navigating", ({ url }) => asked.push(url));
     const arrived = next(window.page, "navigated");
     await runInPage(window, "link.click()");
-    expect(await arrived).toEqual({ url: `${test.site}/target` });
+    expect(await arrived).toEqual({ url: `${test.site}/target`, contentType: "text/html" });
     expect(window.page.url).toBe(`${test.site}/target`);
 
     await window.page.load(`${test.site}/start#part`);
