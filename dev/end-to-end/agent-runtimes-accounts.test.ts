@@ -1,12 +1,12 @@
 /** The real OpenCode with a key of the user's in place of the gateway. */
 import { readdirSync, writeFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
-import { testLocalAgent } from "../../src/agent/opencode/self-test.ts";
 import {
   providerStatus,
   removeProviderAuth,
   setProviderApiKey,
 } from "../../src/agent/accounts/sign-in.ts";
+import { testLocalAgent } from "../../src/agent/opencode/self-test.ts";
 import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
 import {
   isolatedOpencodeRoot,

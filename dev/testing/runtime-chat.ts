@@ -14,8 +14,8 @@ import type { LocalAgentContext } from "../../src/agent/records.ts";
 import type { OpencodeRuntime } from "../../src/agent/runtimes/records.ts";
 import { layer, LocalAgentRuntimeRegistry } from "../../src/agent/runtimes/registry.ts";
 import { buildOpencodePermissionRules } from "../../src/agent/work-dir/permission-rules.ts";
-import { errorMessage } from "../../src/base/error-cause.ts";
 import { layerConsoleLogger } from "../../src/base/console-logger.ts";
+import { errorMessage } from "../../src/base/error-cause.ts";
 import { runPromise } from "../../src/base/run-promise.ts";
 
 export function startRuntimes() {

@@ -16,8 +16,8 @@ import {
   getWarehouseDatasetTagAccess,
 } from "./dataset-calls.ts";
 import { AgentNotFoundError, AgentRpcError } from "./errors.ts";
-import { AgentId } from "./records/fields.ts";
 import { callAgentRpc } from "./plain-client.ts";
+import { AgentId } from "./records/fields.ts";
 import { type AgentRpcAnswers, startAgentRpcService } from "./testing/agent-rpc-service.ts";
 import {
   agentRpcAuthHeaders,

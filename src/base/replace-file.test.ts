@@ -1,8 +1,8 @@
 import { mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
-import { temporaryFolder } from "./testing/temporary-folder.ts";
 import { replaceFile, replaceFileSync } from "./replace-file.ts";
+import { temporaryFolder } from "./testing/temporary-folder.ts";
 
 let folder: string;
 beforeEach(() => {

@@ -1,8 +1,8 @@
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { temporaryFolder } from "./testing/temporary-folder.ts";
 import { sanitizeFileName, validateStableFilePath } from "./safe-names.ts";
+import { temporaryFolder } from "./testing/temporary-folder.ts";
 
 it.each([
   ["../../etc/passwd", "-..-etc-passwd"],

@@ -5,14 +5,14 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { bundleForNode } from "../../dev/bundle.ts";
 import { writeTree } from "../base/testing/write-tree.ts";
 import { sampleManifest } from "../dcp/workspace/testing/sample-plugin.ts";
-import { openLocalCsvRegistry, PICKED_CSV_FOLDER } from "../shared/local-csv-registry.ts";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../platform/testing/scripted-desktop.ts";
-import { installBuiltInCsvPluginInFirstRoot } from "./plugins/built-in-plugin.ts";
+import { openLocalCsvRegistry, PICKED_CSV_FOLDER } from "../shared/local-csv-registry.ts";
 import { executeDcpPluginRequest } from "./execution.ts";
 import { executeLocalDcpNode } from "./local-node.ts";
+import { installBuiltInCsvPluginInFirstRoot } from "./plugins/built-in-plugin.ts";
 import { disposeDcpSandboxHost } from "./sandbox-host.ts";
 import { loggedEvents, setUpTestHost, type TestHost } from "./testing/test-host.ts";
 import { moduleReturning, sourceSpec } from "./testing/test-plugins.ts";

@@ -5,8 +5,8 @@ import { recordOrEmpty, stringOrNull } from "../base/untyped-values.ts";
 import { DcpExecutePluginInSandboxInputSchema } from "../contract/desktop-contract/plugins.ts";
 import { resolveProvenanceClass } from "../dcp/contract/vocabularies.ts";
 import { recordDcpAuditDiagnostics, recordDcpAuditEvent } from "./audit/audit-log.ts";
-import { builtInCsvFileManifest } from "./plugins/csv-file-connector.ts";
 import { errorClassOf } from "./error-class.ts";
+import { builtInCsvFileManifest } from "./plugins/csv-file-connector.ts";
 import { type InstalledPlugin, openInstalledPlugin } from "./plugins/installed-plugin.ts";
 import { listDcpWorkspaceRoots, resolveInstalledDcpPluginPath } from "./plugins/plugin-paths.ts";
 import {
@@ -14,9 +14,9 @@ import {
   isPristineBuiltInCsvPlugin,
   resolveDcpTrustTier,
 } from "./plugins/plugin-trust.ts";
+import { recoverDcpWorkspaces } from "./plugins/workspace-files.ts";
 import type { ExecuteDcpPluginResult } from "./protocol.ts";
 import { executeDcpPluginInSandbox } from "./sandbox-host.ts";
-import { recoverDcpWorkspaces } from "./plugins/workspace-files.ts";
 
 type Message = { readonly message: string };
 export class DcpLocalCsvExecutionError extends Data.TaggedError(

@@ -4,9 +4,9 @@ import {
   type ScriptedDesktop,
 } from "../platform/testing/scripted-desktop.ts";
 import type { ScriptedPage } from "../platform/testing/scripted-page.ts";
+import { registerAppChannels } from "./app-channels.ts";
 import type { ShellState } from "./shell-state.ts";
 import { createTestShell } from "./testing/scripted-shell.ts";
-import { registerAppChannels } from "./app-channels.ts";
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;

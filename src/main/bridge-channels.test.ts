@@ -6,9 +6,9 @@ import {
   type ScriptedDesktop,
 } from "../platform/testing/scripted-desktop.ts";
 import type { ScriptedPage } from "../platform/testing/scripted-page.ts";
+import { registerBridgeChannels } from "./bridge-channels.ts";
 import type { ShellState } from "./shell-state.ts";
 import { createTestShell } from "./testing/scripted-shell.ts";
-import { registerBridgeChannels } from "./bridge-channels.ts";
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;

@@ -1,8 +1,10 @@
 /** All that answers the window on its bridge channels. It is registered while the shell loads. */
 import { openLocalCsvRegistry } from "../shared/local-csv-registry.ts";
+import { registerAppChannels } from "./app-channels.ts";
 import { registerImportChannels } from "./imports/import-channels.ts";
 import { createPickedFolders } from "./imports/picked-folders.ts";
 import { registerLocalAgentChannels } from "./local-agent/channels.ts";
+import { registerLocalCacheChannels } from "./local-cache/local-cache-reads.ts";
 import { registerLocalSecretChannels } from "./plugins/local-secret-channels.ts";
 import { registerPermissionChannels } from "./plugins/permission-channels.ts";
 import { registerPluginChannels } from "./plugins/plugin-channels.ts";
@@ -14,8 +16,6 @@ import { registerCloudWorkChannels } from "./warehouse/cloud-work-channels.ts";
 import { registerWarehouseDiscoveryChannels } from "./warehouse/discovery-channels.ts";
 import { registerPreferenceChannels } from "./warehouse/preference-channels.ts";
 import { registerWindowChannels } from "./window/window-channels.ts";
-import { registerAppChannels } from "./app-channels.ts";
-import { registerLocalCacheChannels } from "./local-cache/local-cache-reads.ts";
 
 export function registerBridgeChannels(shell: ShellState): void {
   const { app, pageChannels, secretStorage } = shell.desktop;

@@ -3,12 +3,12 @@ import { IDLE_UPDATE_STATE } from "../contract/desktop-contract/updates.ts";
 import { initDesktopZero } from "../warehouse/listening/listener.ts";
 import { isAutoSyncEnabled, setAutoSyncEnabled } from "../warehouse/preferences/auto-sync.ts";
 import { getDesktopInfo } from "./app-channels.ts";
-import { getCodeIndexingRun } from "./repo-archives/code-indexing-runs.ts";
 import { readLocalCacheFile } from "./local-cache/local-cache-reads.ts";
 import { listPlugins } from "./plugins/plugin-channels.ts";
-import { showDesktopNotification } from "./window/notifications.ts";
+import { getCodeIndexingRun } from "./repo-archives/code-indexing-runs.ts";
 import type { DesktopRpcServices } from "./rpc-port/operations.ts";
 import type { ShellState } from "./shell-state.ts";
+import { showDesktopNotification } from "./window/notifications.ts";
 
 export function createRpcServices(shell: ShellState): DesktopRpcServices {
   const { desktop, services } = shell;

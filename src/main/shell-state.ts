@@ -1,9 +1,9 @@
 /** What the parts of the shell share while the application runs. Every one of them is given this record. */
 import type { AppWindow, Desktop } from "../platform/desktop.ts";
 import { DeepLinkProtocolRegistry } from "./links/deep-link-protocols.ts";
-import type { DesktopFontSize } from "./window/font-size-pref.ts";
 import type { Service, Services } from "./services.ts";
 import type { ShellSettings } from "./shell-settings.ts";
+import type { DesktopFontSize } from "./window/font-size-pref.ts";
 import { readWindowState } from "./window/window-state.ts";
 
 export interface ShellState {

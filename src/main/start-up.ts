@@ -6,10 +6,10 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { initDesktopAnalytics } from "./instrumentation/analytics.ts";
 import { findDeepLinkArgument, handleDeepLink } from "./links/deep-links.ts";
-import { buildApplicationMenuTemplate } from "./window/menus.ts";
+import { registerDesktopProtocol } from "./links/url-scheme.ts";
 import type { HelperHost, LaunchGuardDecision, Service, UpdateService } from "./services.ts";
 import type { ShellState } from "./shell-state.ts";
-import { registerDesktopProtocol } from "./links/url-scheme.ts";
+import { buildApplicationMenuTemplate } from "./window/menus.ts";
 import { installWebSecurityPolicy } from "./window/web-security.ts";
 import { createMainWindow, showMainWindow } from "./window/window.ts";
 

@@ -5,8 +5,8 @@ import { type ReadonlyJSONValue, Zero, mustGetMutator, mustGetQuery } from "@roc
 import { handleMutateRequest, handleQueryRequest } from "@rocicorp/zero/server";
 import { Effect } from "effect";
 import { expect, it, onTestFinished } from "vitest";
-import { reservePort } from "../base/testing/reserve-port.ts";
 import { loopbackServer } from "../base/testing/loopback-server.ts";
+import { reservePort } from "../base/testing/reserve-port.ts";
 import { syncedQueries } from "../shared/sync/synced-queries.ts";
 import { syncedSchema } from "../shared/sync/synced-schema.ts";
 import { startSyncServer } from "../shared/sync/testing/sync-server.ts";

@@ -4,9 +4,9 @@
  */
 import { mkdirSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
-import type { SecretStorage } from "../platform/desktop.ts";
 import { readFileIfPresent } from "../base/read-file-if-present.ts";
 import { replaceFileSync } from "../base/replace-file.ts";
+import type { SecretStorage } from "../platform/desktop.ts";
 
 export interface SecretFile<Content> {
   /** Never fails. */

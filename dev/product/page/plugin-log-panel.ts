@@ -1,7 +1,7 @@
 /** The audit log, newest first and page by page. */
-import type { DcpAuditLogPageSchema } from "../../../src/contract/desktop-contract/plugin-permissions.ts";
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import { recordOrEmpty } from "../../../src/base/untyped-values.ts";
+import type { DcpAuditLogPageSchema } from "../../../src/contract/desktop-contract/plugin-permissions.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { element, panel, rowsTable } from "./elements.ts";
 import { keptFresh, nothingYet } from "./plugin-actions.ts";

@@ -4,13 +4,13 @@
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
+import { AgentRpcError } from "../errors.ts";
 import { SqlValidationMetadata, SqlValidationMetadataRequest } from "../records/dataset-catalog.ts";
 import {
   DocumentationApplyOperation,
   DocumentationApplyResult,
   DocumentationOperationId,
 } from "../records/dataset-documentation.ts";
-import { AgentRpcError } from "../errors.ts";
 import {
   AgentId,
   AnyJson,

@@ -5,8 +5,8 @@
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import { JsonValue } from "../../base/json-value.ts";
-import { SavedResult, VersionState } from "../records/analysis-graph.ts";
 import { AgentCallError } from "../errors.ts";
+import { SavedResult, VersionState } from "../records/analysis-graph.ts";
 import { absent, AgentId, AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
 /** Reaches everything nested in the record that carries it. */

@@ -4,6 +4,7 @@
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
+import { AgentCallError, AgentRpcError, TriggerEventNotFoundError } from "../errors.ts";
 import {
   AgentContextItem,
   AgentContextItemRef,
@@ -43,7 +44,6 @@ import {
   OrgEmailDraft,
   RegisteredEmailTemplate,
 } from "../records/emails.ts";
-import { AgentCallError, AgentRpcError, TriggerEventNotFoundError } from "../errors.ts";
 import {
   AgentId,
   AnyJson,

@@ -4,6 +4,7 @@
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
+import { AgentCallError, AgentRpcError } from "../errors.ts";
 import {
   AgentNodeType,
   DataRequirements,
@@ -16,7 +17,6 @@ import {
   VisualizationDataBinding,
   VisualizationVersion,
 } from "../records/analysis-graph.ts";
-import { AgentCallError, AgentRpcError } from "../errors.ts";
 import { AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 import { NodeResultField, NodeRunStatus, NodeRunTabularSchema } from "../records/node-runs.ts";
 

@@ -1,6 +1,7 @@
 /** The operations about reports and artifacts, the graphs behind them, and flows. */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
+import { AgentCallError, AgentRpcError } from "../errors.ts";
 import {
   ArtifactSnapshot,
   DagSnapshot,
@@ -14,7 +15,6 @@ import {
   VisualizationVersion,
   VisualizationWithSavedResults,
 } from "../records/analysis-graph.ts";
-import { AgentCallError, AgentRpcError } from "../errors.ts";
 import { AgentId, AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
 /** Whether an artifact shows the data it was saved with or the latest. */

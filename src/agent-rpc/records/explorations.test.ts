@@ -1,5 +1,6 @@
 import { Schema } from "effect";
 import { describe, expect, it } from "vitest";
+import { problemsOf } from "../testing/problems.ts";
 import { ExplorationDocument } from "./exploration-document.ts";
 import { ExplorationExecutionPlan } from "./exploration-execution.ts";
 import {
@@ -11,7 +12,6 @@ import {
   remapFilteredAggregateFieldIds,
 } from "./exploration-model.ts";
 import { ExplorationSource } from "./exploration-source.ts";
-import { problemsOf } from "../testing/problems.ts";
 
 const query = {
   dimensionFieldIds: ["day"],

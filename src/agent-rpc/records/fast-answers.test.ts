@@ -1,7 +1,7 @@
 import { Schema } from "effect";
 import { expect, it } from "vitest";
-import { FastAnswerContextPart, FastAnswerDatasetQuery } from "./fast-answers.ts";
 import { problemsOf } from "../testing/problems.ts";
+import { FastAnswerContextPart, FastAnswerDatasetQuery } from "./fast-answers.ts";
 
 const reporting = {
   today: "2026-03-02",

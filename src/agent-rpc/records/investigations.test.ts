@@ -1,5 +1,6 @@
 import { Schema } from "effect";
 import { describe, expect, it } from "vitest";
+import { problemsOf } from "../testing/problems.ts";
 import { InvestigationContext, InvestigationEvidenceRequest } from "./investigation-evidence.ts";
 import { InvestigationFollowUp } from "./investigation-progress.ts";
 import {
@@ -9,7 +10,6 @@ import {
   InvestigationRequestedAnalysis,
   InvestigationStoredResultRequest,
 } from "./investigation-requests.ts";
-import { problemsOf } from "../testing/problems.ts";
 
 const filter = { field: "plan", value: null };
 const request = {

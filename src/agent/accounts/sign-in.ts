@@ -9,16 +9,16 @@ import type {
   LocalAgentProviderOauthCompleteInputSchema,
   LocalAgentProviderOauthStartInputSchema,
 } from "../../contract/desktop-contract/local-agent.ts";
+import { PROVIDER_REQUEST_LIMIT_MS } from "../opencode/provider-state.ts";
 import { ProviderAuthError } from "../pi/contract.ts";
-import { attempt } from "../runtimes/failures.ts";
-import { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
-import { parseProviderAuthMethods, visibleInputs } from "./auth-methods.ts";
 import {
   DEFAULT_OPENAI_MODEL,
   DEFAULT_OPENCODE_MODEL,
   resolveLocalModel,
 } from "../providers/models.ts";
-import { PROVIDER_REQUEST_LIMIT_MS } from "../opencode/provider-state.ts";
+import { attempt } from "../runtimes/failures.ts";
+import { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
+import { parseProviderAuthMethods, visibleInputs } from "./auth-methods.ts";
 
 export class UnsupportedProviderError extends Schema.TaggedError<UnsupportedProviderError>()(
   "UnsupportedProviderError",

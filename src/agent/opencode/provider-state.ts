@@ -1,7 +1,7 @@
 /** Which providers a runtime's OpenCode knows, and to which of them the user is connected. */
 import { Schema } from "effect";
-import type { OpencodeProvider } from "./client-manager.ts";
 import type { ProviderRuntimeState } from "../providers/models.ts";
+import type { OpencodeProvider } from "./client-manager.ts";
 
 export class ProviderStatusLoadError extends Schema.TaggedError<ProviderStatusLoadError>()(
   "ProviderStatusLoadError",

@@ -1,13 +1,13 @@
 /** Which of Claude's models answers a turn of the Pi harness. */
 import { Effect } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
+import { GATEWAY_SMALL_MODEL, splitModelRef } from "../providers/models.ts";
+import type { LlmGatewayConfig } from "../records.ts";
 import {
   DEFAULT_CLAUDE_BRIDGE_MODEL,
   isClaudeBridgeModel,
   ModelResolutionError,
 } from "./contract.ts";
-import type { LlmGatewayConfig } from "../records.ts";
-import { GATEWAY_SMALL_MODEL, splitModelRef } from "../providers/models.ts";
 
 /** The one asked for, or else the one that the chat used last. What is not supported is passed over. */
 export function selectClaudeBridgeModel(request: {

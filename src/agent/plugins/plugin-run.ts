@@ -9,8 +9,8 @@ import {
   nonEmptyText,
 } from "../datasets/local-csv-input.ts";
 import { agentHost } from "../host.ts";
-import { resolveDcpPluginWorkspace } from "../work-dir/agent-env.ts";
 import type { PluginAnswer, PluginHost } from "../plugin-host.ts";
+import { resolveDcpPluginWorkspace } from "../work-dir/agent-env.ts";
 
 export const LocalDcpPluginExecuteRequest = Schema.Struct({
   pluginId: Schema.String,

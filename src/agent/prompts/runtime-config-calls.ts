@@ -7,7 +7,6 @@ import { Effect, Schema } from "effect";
 import { UnknownException } from "effect/Cause";
 import type { AgentRuntimeConfigRpcGroup } from "../../agent-rpc/groups/runtime-config.ts";
 import { AgentId } from "../../agent-rpc/records/fields.ts";
-import { errorMessage } from "../../base/error-cause.ts";
 import type {
   AgentDispatchKind,
   AgentPresetInstructions,
@@ -18,6 +17,7 @@ import type {
   OrganizationSettings,
   RestApiConnectionRef,
 } from "../../agent-rpc/records/runtime-config-inputs.ts";
+import { errorMessage } from "../../base/error-cause.ts";
 
 type Client = RpcClient.FromGroup<typeof AgentRuntimeConfigRpcGroup, RpcClientError.RpcClientError>;
 

@@ -2,8 +2,8 @@
 import { Context, Effect, Layer, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
-import type { ByokFallbackPolicy, GatewayProbeResult, LocalAgentContext } from "../records.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
+import type { ByokFallbackPolicy, GatewayProbeResult, LocalAgentContext } from "../records.ts";
 
 export class GatewayConfig extends Context.Tag("LocalAgentServer/GatewayConfig")<
   GatewayConfig,

@@ -1,6 +1,8 @@
 /** All that has to be there before the model is asked: attached files, the session, data and the prompt. */
 import { convertToModelMessages, type ModelMessage } from "ai";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
+import { parseAgentId } from "../cloud/agent-id.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import {
   appendContextFileDefinitions,
   downloadContextFiles,
@@ -14,8 +16,6 @@ import { buildLocalCsvDatasetsNotice } from "../datasets/csv-notice.ts";
 import { preloadLocalCsvDatasets } from "../datasets/csv-preload.ts";
 import { hydrateTaggedDatasets } from "../datasets/hydrate.ts";
 import { buildPreloadedDatasetsBlock } from "../datasets/prompt-block.ts";
-import { parseAgentId } from "../cloud/agent-id.ts";
-import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { attachedRepositoriesSection } from "../prompts/repositories.ts";
 import { agentDatabasePath, ensureDatabaseFolder } from "../work-dir/database-file.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";

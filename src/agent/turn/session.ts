@@ -1,8 +1,8 @@
 /** A chat goes on in the session of its last turn, where the agent remembers its own work. */
 import { redactionHash } from "../../base/log-redaction.ts";
+import { selectClaudeBridgeModel } from "../pi/claude-models.ts";
 import { HarnessLanguageModel } from "../pi/language-model.ts";
 import { withHarnessSession } from "../pi/sessions.ts";
-import { selectClaudeBridgeModel } from "../pi/claude-models.ts";
 import { makeHarnessLayer } from "../runtimes/harness-options.ts";
 import { buildPiPermissionRules } from "../work-dir/permission-rules.ts";
 import { chatTooLongMessage } from "./failures.ts";

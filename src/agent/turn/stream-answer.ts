@@ -6,8 +6,8 @@ import {
   type UIMessageChunk,
 } from "ai";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
-import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { unlessAborted } from "../../base/unless-aborted.ts";
+import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { OpencodeFileRefusedError } from "../opencode/errors.ts";
 import { partialMessageCapture } from "./capture.ts";
 import {

@@ -3,9 +3,9 @@ import type { UIMessageChunk } from "ai";
 import { AgentTodo } from "../../agent-rpc/records/todos.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isPlainRecord, stringOrNull } from "../../base/untyped-values.ts";
+import { callLocalAgentRpc } from "../cloud/cloud-saves.ts";
 import type { LocalAgentContext } from "../records.ts";
 import type { OpencodeRuntime } from "../runtimes/records.ts";
-import { callLocalAgentRpc } from "../cloud/cloud-saves.ts";
 
 const SAVE_DELAY_MS = 500;
 const RPC_TIMEOUT_MS = 15_000;

@@ -8,10 +8,10 @@ import { readFileIfPresent } from "../../base/read-file-if-present.ts";
 import { replaceFileSync } from "../../base/replace-file.ts";
 import { quoteForShell } from "../../base/shell-words.ts";
 import { localCacheFolder } from "../../contract/local-cache.ts";
-import { agentHost } from "../host.ts";
-import type { ConnectionInfo, LocalAgentContext } from "../records.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
+import { agentHost } from "../host.ts";
+import type { ConnectionInfo, LocalAgentContext } from "../records.ts";
 import { agentDatabasePath } from "./database-file.ts";
 import { dagCachePath } from "./work-dir-context.ts";
 

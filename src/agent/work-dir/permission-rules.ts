@@ -5,8 +5,8 @@ import { basename, dirname, join } from "node:path";
 import { CONTEXT_FILES_FOLDER } from "../../shared/local-csv-registry.ts";
 import { SQL_HISTORY_IMPORTS_FOLDER } from "../../shared/sql-history-folder.ts";
 import { agentHost } from "../host.ts";
-import { isolatedOpencodeDataDir } from "./opencode-folders.ts";
 import { resolveDcpPluginWorkspace } from "./agent-env.ts";
+import { isolatedOpencodeDataDir } from "./opencode-folders.ts";
 
 /** Of the rules that match, the last one holds. */
 export interface PermissionRule {

@@ -4,8 +4,8 @@ import { dirname, join } from "node:path";
 import { Schema } from "effect";
 import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
-import type { LocalAgentContext } from "../records.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
+import type { LocalAgentContext } from "../records.ts";
 
 export class GetTriggerEventRpcError extends Schema.TaggedError<GetTriggerEventRpcError>()(
   "GetTriggerEventRpcError",

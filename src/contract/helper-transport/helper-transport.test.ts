@@ -2,11 +2,11 @@ import { fileURLToPath } from "node:url";
 import { RpcClient } from "@effect/rpc";
 import { describe, expect, it } from "@effect/vitest";
 import { Cause, Effect, Exit, Fiber, Layer, TestClock } from "effect";
-import { startHelper } from "../../platform/system/helper-process.ts";
 import type { HelperProcess } from "../../platform/desktop.ts";
 import { createPortPair } from "../../platform/ports.ts";
-import { layerUtilityProcessWorker } from "./worker.ts";
+import { startHelper } from "../../platform/system/helper-process.ts";
 import { TestCalls } from "./testing/calls.ts";
+import { layerUtilityProcessWorker } from "./worker.ts";
 
 const SCRIPT = fileURLToPath(new URL("./testing/calls-helper.ts", import.meta.url));
 

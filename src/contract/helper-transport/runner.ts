@@ -2,8 +2,8 @@
  * A helper process's end of the RPC connection to the main process. It reports ready when its server
  * listens, so whatever must hear the main process's next message has to be built before.
  */
-import { PlatformRunner, PlatformRunnerTypeId } from "@effect/platform/WorkerRunner";
 import { WorkerError } from "@effect/platform/WorkerError";
+import { PlatformRunner, PlatformRunnerTypeId } from "@effect/platform/WorkerRunner";
 import { Cause, Context, Deferred, Effect, Exit, FiberSet, Layer, Runtime, Scope } from "effect";
 import type { ParentChannel } from "../../platform/desktop.ts";
 

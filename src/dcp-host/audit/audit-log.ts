@@ -11,12 +11,12 @@ import type {
 } from "../../contract/desktop-contract/plugin-permissions.ts";
 import { sanitizeAuditEvent } from "../../dcp/contract/audit-redaction.ts";
 import type { FreeRecord } from "../../dcp/contract/fields.ts";
+import type { PermissionDecision } from "../protocol.ts";
 import {
   appendDcpAuditLines,
   DcpAuditPathBoundaryError,
   readDcpAuditLines,
 } from "./audit-files.ts";
-import type { PermissionDecision } from "../protocol.ts";
 
 const DCP_AUDIT_DEFAULT_PAGE_SIZE = 100;
 

@@ -14,8 +14,8 @@ import {
   type DcpPluginPermissionGrantInputSchema,
 } from "../../contract/desktop-contract/plugin-permissions.ts";
 import { dcpHostApplication } from "../application.ts";
-import { type DecisionKey, isSameDecisionKey } from "./prompt-refusal.ts";
 import type { PermissionDecision } from "../protocol.ts";
+import { type DecisionKey, isSameDecisionKey } from "./prompt-refusal.ts";
 
 type Permission = Pick<DecisionKey, "permissionType" | "resource">;
 type Actor = typeof DcpPluginPermissionActorSchema.Type;

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { LOOPBACK_NETWORK } from "../testing/test-plugins.ts";
 import {
   evaluateEnvironmentPermission,
   evaluateFilesystemPermission,
@@ -6,7 +7,6 @@ import {
   evaluateNetworkPermission,
   evaluateSubprocessPermission,
 } from "./permission-policy.ts";
-import { LOOPBACK_NETWORK } from "../testing/test-plugins.ts";
 
 const TIER = "local_user_trusted";
 const secrets: string[] = [];

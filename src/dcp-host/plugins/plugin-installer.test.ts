@@ -7,6 +7,7 @@ import { writeTree } from "../../base/testing/write-tree.ts";
 import { DcpPluginWorkspace } from "../../dcp/workspace/plugin-workspace.ts";
 import { sampleManifest, sampleSource } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
+import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-host.ts";
 import { buildDcpPlugin } from "./plugin-builder.ts";
 import {
   deleteDraftDcpPlugin,
@@ -17,7 +18,6 @@ import {
   uninstallDcpPlugin,
 } from "./plugin-installer.ts";
 import { validateDcpPlugin } from "./plugin-validator.ts";
-import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-host.ts";
 
 const { pluginId } = sampleManifest;
 const files = {

@@ -5,8 +5,8 @@ import { describe, expect, it } from "vitest";
 import { sha256Hex } from "../../base/hashing.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { sampleManifest } from "../../dcp/workspace/testing/sample-plugin.ts";
-import { builtInCsvFileManifest, builtInCsvFileSource } from "../plugins/csv-file-connector.ts";
 import { refusePrompt } from "../permissions/prompt-refusal.ts";
+import { builtInCsvFileManifest, builtInCsvFileSource } from "../plugins/csv-file-connector.ts";
 import type { ExecuteDcpPluginPayload } from "../protocol.ts";
 import { csvCases } from "../testing/csv-cases.ts";
 import {

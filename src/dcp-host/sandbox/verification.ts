@@ -14,8 +14,8 @@ import {
   isPristineBuiltInCsvPlugin,
   resolveDcpTrustTier,
 } from "../plugins/plugin-trust.ts";
-import type { ExecuteDcpPluginPayload } from "../protocol.ts";
 import { readRegularFile, resolveSafeDcpPluginPath } from "../plugins/safe-read.ts";
+import type { ExecuteDcpPluginPayload } from "../protocol.ts";
 import { resolveInsideDcpPluginRoot } from "./imports.ts";
 import type { SourceFile } from "./isolate.ts";
 

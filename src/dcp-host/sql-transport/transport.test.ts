@@ -2,11 +2,11 @@ import { text } from "node:stream/consumers";
 import { describe, expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { createDcpSecretResolverFromRecord } from "../../dcp/kit/secret-resolver.ts";
-import { judgeByGrammar } from "./grammars.ts";
 import {
   readDcpLocalSqlTransportPolicies,
   readDcpLocalSqlTransportSecretValues,
 } from "../sql-transport-settings.ts";
+import { judgeByGrammar } from "./grammars.ts";
 import type { AskGrammar } from "./sql-checks.ts";
 import { createDcpLocalSqlTransport } from "./transport.ts";
 

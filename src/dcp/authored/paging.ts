@@ -1,6 +1,6 @@
 /** How the pages of an authored source follow each other: what a request adds, and when it ends. */
-import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import { lookupResponsePath } from "./response-rows.ts";
+import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredPagination } from "./source-spec.ts";
 
 /** What `{{page.…}}` placeholders read. */

@@ -1,6 +1,6 @@
 /** Builds the requests of an authored source and sends them through the host's brokered HTTP. */
-import { type PageState, pagingParameters } from "./paging.ts";
 import type { JsonObject } from "./json-object.ts";
+import { type PageState, pagingParameters } from "./paging.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredSourceSpec } from "./source-spec.ts";
 import {

@@ -1,7 +1,7 @@
 /** What a runner in the cloud is sent to run a published plugin, and what it answers. */
 import { Schema } from "effect";
-import { optional } from "./fields.ts";
 import { DcpExecutionResult, DcpExternalSourceSpec } from "./execution.ts";
+import { optional } from "./fields.ts";
 import { DcpFingerprint } from "./fingerprint.ts";
 import { OrgPluginBundleEnvelope } from "./org-plugin-bundle.ts";
 import { DcpPluginPermissions } from "./permissions.ts";

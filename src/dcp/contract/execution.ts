@@ -1,7 +1,7 @@
 /** What a run of one source is asked to do, and what it answers. */
 import { Schema } from "effect";
-import { DcpFingerprint } from "./fingerprint.ts";
 import { FreeRecord, NonNegativeInteger, PositiveInteger, TextTable, optional } from "./fields.ts";
+import { DcpFingerprint } from "./fingerprint.ts";
 import { DcpTabularSchema } from "./source-definition.ts";
 import { DcpFingerprintStrength } from "./vocabularies.ts";
 

@@ -1,9 +1,9 @@
 /** Specifications of authored sources for tests, as an author would write them into a file. */
-import { type DcpAuthoredSourceSpec, decodeAuthoredSourceSpec } from "../authored/source-spec.ts";
 import {
   type DcpKnownSqlSourceSpec,
   decodeKnownSqlSourceSpec,
 } from "../authored/known-sql-spec.ts";
+import { type DcpAuthoredSourceSpec, decodeAuthoredSourceSpec } from "../authored/source-spec.ts";
 
 /** Orders of one shop. The members given replace those of the sample. */
 export function apiSourceJson(members: object = {}) {

@@ -1,6 +1,5 @@
 /** Pins, switches and removes installed plugins. */
 import { Effect } from "effect";
-import { nowIso } from "./now.ts";
 import { becauseOf } from "./error-text.ts";
 import { appendLifecycleEvent } from "./lifecycle/audit-file.ts";
 import { PluginRemoveError, WorkspaceFileWriteError } from "./lifecycle/errors.ts";
@@ -14,6 +13,7 @@ import {
 import { readInstalledManifest } from "./lifecycle/installed-files.ts";
 import { changeInstalledPlugin } from "./lifecycle/plugin-change.ts";
 import { enabledHistory, pinnedHistory, readVersionHistory } from "./lifecycle/version-history.ts";
+import { nowIso } from "./now.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";
 

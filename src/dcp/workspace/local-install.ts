@@ -1,12 +1,9 @@
 /** Installs a draft that was built and validated here, as a new plugin or over an installed version. */
 import { join } from "node:path";
 import { Effect } from "effect";
-import { refusedWith } from "./refusals.ts";
-import { sha256Hex } from "../../base/hashing.ts";
-import { nowIso } from "./now.ts";
-import { ENTRYPOINT } from "./plugin-layout.ts";
-import { isPlainRecord } from "../../base/untyped-values.ts";
 import { hasErrorCode } from "../../base/error-cause.ts";
+import { sha256Hex } from "../../base/hashing.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 import type { DcpAuditEvent } from "../contract/audit-event.ts";
 import type {
   DcpVersionHistory,
@@ -44,6 +41,7 @@ import {
   effectivePinnedVersion,
   readVersionHistory,
 } from "./lifecycle/version-history.ts";
+import { nowIso } from "./now.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import {
   orIfMissing,
@@ -58,6 +56,8 @@ import {
   readValidationReport,
   registryPath,
 } from "./plugin-folders.ts";
+import { ENTRYPOINT } from "./plugin-layout.ts";
+import { refusedWith } from "./refusals.ts";
 import { buildUpdatePreview, DcpPluginIdentityMismatchError } from "./update-preview.ts";
 
 export const installPlugin = Effect.fnUntraced(function* (

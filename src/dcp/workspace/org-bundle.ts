@@ -4,9 +4,8 @@
  */
 import { isDeepStrictEqual } from "node:util";
 import { Schema } from "effect";
-import { sha256Hex } from "../../base/hashing.ts";
-import { REPORT_PATH, ENTRYPOINT_PATH } from "./plugin-layout.ts";
 import { errorMessage } from "../../base/error-cause.ts";
+import { sha256Hex } from "../../base/hashing.ts";
 import type { DcpBundleFileEntry } from "../contract/bundle-metadata.ts";
 import { compareNames } from "../contract/canonical-json.ts";
 import {
@@ -21,6 +20,7 @@ import { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import { DcpValidationReport } from "../contract/validation-report.ts";
 import { DcpPluginMetadata } from "../contract/workspace-records.ts";
 import { checkLocalInstallCeiling } from "./install-policy.ts";
+import { REPORT_PATH, ENTRYPOINT_PATH } from "./plugin-layout.ts";
 
 export class DcpOrgPluginBundleInvalidError extends Schema.TaggedError<DcpOrgPluginBundleInvalidError>()(
   "DcpOrgPluginBundleInvalidError",

@@ -3,8 +3,6 @@
  * update or as a rollback.
  */
 import { Effect } from "effect";
-import { refusedWith } from "./refusals.ts";
-import { nowIso } from "./now.ts";
 import type { OrgPluginBundleEnvelope } from "../contract/org-plugin-bundle.ts";
 import type { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import type {
@@ -35,9 +33,11 @@ import {
   effectivePinnedVersion,
   readVersionHistory,
 } from "./lifecycle/version-history.ts";
+import { nowIso } from "./now.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import { verifyOrgPluginBundle } from "./org-bundle.ts";
 import { checkPluginId } from "./plugin-id.ts";
+import { refusedWith } from "./refusals.ts";
 import { buildUpdatePreview, DcpPluginIdentityMismatchError } from "./update-preview.ts";
 
 /** Compares a bundle with the installed version, without replacing it. */

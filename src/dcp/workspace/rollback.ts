@@ -1,7 +1,5 @@
 /** Brings back a version of an installed plugin that was kept on this machine. */
 import { Effect } from "effect";
-import { nowIso } from "./now.ts";
-import { REPORT, ENTRYPOINT } from "./plugin-layout.ts";
 import type {
   DcpVersionHistory,
   DcpWorkspaceInstalledPlugin,
@@ -28,9 +26,11 @@ import {
   rolledBackHistory,
   selectRollbackTarget,
 } from "./lifecycle/version-history.ts";
+import { nowIso } from "./now.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import { installOrgPluginBundle, previewOrgPluginUpdate } from "./org-install.ts";
 import { writePluginFileAtomically } from "./plugin-files.ts";
+import { REPORT, ENTRYPOINT } from "./plugin-layout.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";
 
 /** Goes back to a version that was kept here: the requested one, or the last one before this. */

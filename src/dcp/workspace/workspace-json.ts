@@ -1,7 +1,7 @@
 /** The JSON files of a workspace: two-space indentation, one line feed at the end, replaced whole. */
 import { Effect, Schema } from "effect";
-import { sha256Hex } from "../../base/hashing.ts";
 import { hasErrorCode } from "../../base/error-cause.ts";
+import { sha256Hex } from "../../base/hashing.ts";
 import { becauseOf } from "./error-text.ts";
 import { WorkspaceFileParseError, WorkspaceFileReadError } from "./lifecycle/errors.ts";
 import { readPluginFile, readPluginTextFile, writePluginFileAtomically } from "./plugin-files.ts";

@@ -18,9 +18,9 @@ import {
   TraceIdRatioBasedSampler,
 } from "@opentelemetry/sdk-trace-node";
 import type { TelemetryOptions } from "ai";
-import { within } from "../../base/time-limit.ts";
 import type { AiCallContext } from "../../agent/host.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { within } from "../../base/time-limit.ts";
 import { NdjsonFileSpanProcessor } from "./ndjson-trace-file.ts";
 import {
   AI_SENSITIVE_ATTRIBUTE_KEYS,

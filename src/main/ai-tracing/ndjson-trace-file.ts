@@ -2,8 +2,8 @@
 import { appendFileSync, mkdirSync } from "node:fs";
 import { dirname, isAbsolute, resolve } from "node:path";
 import type { ReadableSpan, SpanProcessor } from "@opentelemetry/sdk-trace-node";
-import { isInsideDirectory } from "../../base/inside-directory.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
+import { isInsideDirectory } from "../../base/inside-directory.ts";
 
 /** Below the folder that the application was started in. */
 export const AI_TRACE_DIRECTORY = "logs/local-agent-traces";

@@ -6,8 +6,8 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { Schema } from "effect";
-import { buildSettings } from "../../contract/build-settings.ts";
 import { replaceFile } from "../../base/replace-file.ts";
+import { buildSettings } from "../../contract/build-settings.ts";
 
 const AnalyticsIdentity = Schema.Struct({
   distinctId: Schema.String,

@@ -3,6 +3,11 @@
  * these functions do nothing, so that callers need not ask.
  */
 import type { Breadcrumb, Log } from "@sentry/node";
+import {
+  sanitizeBreadcrumb,
+  sanitizeEvent,
+  sanitizeLog,
+} from "../../base/crash-report-redaction.ts";
 import { buildSettings } from "../../contract/build-settings.ts";
 import {
   crashReportDataCollection,
@@ -10,11 +15,6 @@ import {
   crashReportTracesSampleRate,
 } from "../../contract/crash-report-settings.ts";
 import { WEB_DOMAINS } from "../../contract/web-origins.ts";
-import {
-  sanitizeBreadcrumb,
-  sanitizeEvent,
-  sanitizeLog,
-} from "../../base/crash-report-redaction.ts";
 
 export interface ReportedUser {
   readonly userId: string;

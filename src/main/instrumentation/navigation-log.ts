@@ -1,8 +1,8 @@
 /** Where the window went and how signing in went, one JSON record a line, without any secret. */
 import { appendFileSync } from "node:fs";
+import type { ShellState } from "../shell-state.ts";
 import { classifyNetworkError, summarizeAuthCookies } from "./auth-summaries.ts";
 import { makeRoom } from "./file-log.ts";
-import type { ShellState } from "../shell-state.ts";
 
 export function appendNavigationLog(
   { settings }: Pick<ShellState, "settings">,

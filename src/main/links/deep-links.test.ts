@@ -5,8 +5,8 @@ import {
 } from "../../platform/testing/scripted-desktop.ts";
 import type { ShellState } from "../shell-state.ts";
 import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
-import { createMainWindow } from "../window/window.ts";
 import { openExternalIfAllowed } from "../window/window-navigation.ts";
+import { createMainWindow } from "../window/window.ts";
 import {
   authCallbackAppUrl,
   callbackDeepLinkAppUrl,

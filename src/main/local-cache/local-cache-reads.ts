@@ -12,8 +12,8 @@ import {
   resolveLocalCacheUri,
 } from "../../contract/local-cache.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { mapLocalCacheReadError } from "../rpc-port/error-mapping.ts";
 import { handleRequest } from "../channels/page-channels.ts";
+import { mapLocalCacheReadError } from "../rpc-port/error-mapping.ts";
 
 export function registerLocalCacheChannels(channels: PageChannels, userDataFolder: string): void {
   handleRequest(channels, "readLocalCacheFile", Schema.Unknown, (uri) => {

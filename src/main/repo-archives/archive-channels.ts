@@ -4,15 +4,15 @@ import { rm, rmdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, resolve } from "node:path";
 import { Schema } from "effect";
+import { isInsideDirectory } from "../../base/inside-directory.ts";
 import {
   CreateRepoArchiveInputSchema,
   UploadRepoArchiveInputSchema,
   type UploadRepoArchiveResultSchema,
 } from "../../contract/desktop-contract/files.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { isInsideDirectory } from "../../base/inside-directory.ts";
-import type { PickedFolders } from "../imports/picked-folders.ts";
 import { handleRequest } from "../channels/page-channels.ts";
+import type { PickedFolders } from "../imports/picked-folders.ts";
 import { createRepoArchive } from "./archive.ts";
 import { uploadArchive } from "./upload.ts";
 

@@ -2,8 +2,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { readIgnoreRules } from "./archive.ts";
 import { listRepoArchiveFiles } from "./archive-files.ts";
+import { readIgnoreRules } from "./archive.ts";
 
 const FOLDERS = 600;
 const FILES_PER_FOLDER = 100;

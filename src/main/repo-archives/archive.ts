@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { gzipSync } from "node:zlib";
 import type { Ignore } from "ignore";
-import type { RepoArchiveSchema } from "../../contract/desktop-contract/files.ts";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
+import type { RepoArchiveSchema } from "../../contract/desktop-contract/files.ts";
 import { listRepoArchiveFiles } from "./archive-files.ts";
 
 const REPO_ARCHIVE_DEFAULT_IGNORES = [

@@ -4,12 +4,12 @@
  */
 import { join } from "node:path";
 import { Schema } from "effect";
+import { readFileIfPresent } from "../../base/read-file-if-present.ts";
+import { replaceFileSync } from "../../base/replace-file.ts";
 import {
   type CodeIndexingRunMarkInputSchema,
   CodeIndexingRunSchema,
 } from "../../contract/desktop-contract/local-agent.ts";
-import { readFileIfPresent } from "../../base/read-file-if-present.ts";
-import { replaceFileSync } from "../../base/replace-file.ts";
 
 type CodeIndexingRun = typeof CodeIndexingRunSchema.Type;
 

@@ -21,8 +21,8 @@ import type {
 } from "../../contract/desktop-contract/warehouse.ts";
 import { logWarehouseFailure } from "../../warehouse/failure-log.ts";
 import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
-import { DesktopUpdateHub } from "./update-hub.ts";
 import { mapLocalCacheReadError, mapWarehouseRpcError } from "./error-mapping.ts";
+import { DesktopUpdateHub } from "./update-hub.ts";
 
 /** What the operations need of the rest of the application. */
 export interface DesktopRpcServices {

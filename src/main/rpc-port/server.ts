@@ -1,13 +1,13 @@
 /** The one RPC server of the main process, from start-up until the final quit. */
 import { RpcServer } from "@effect/rpc";
 import { Context, Effect, Layer, ManagedRuntime, Schema } from "effect";
-import { DesktopRpcGroup } from "../../contract/desktop-contract/rpc-group.ts";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
+import { DesktopRpcGroup } from "../../contract/desktop-contract/rpc-group.ts";
 import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
-import { DesktopUpdateHub } from "./update-hub.ts";
 import { DesktopRpcPortHandoff, layerRpcPortProtocol } from "./connection.ts";
 import { type DesktopRpcServices, layerDesktopRpcHandlers } from "./operations.ts";
 import { answerPortRequests, type PortRequestOptions } from "./port-requests.ts";
+import { DesktopUpdateHub } from "./update-hub.ts";
 
 /** Requests whose handlers run at the same time; an open stream counts as one. */
 const RPC_SERVER_CONCURRENCY = 32;

@@ -5,9 +5,9 @@ import {
   DesktopSendChannels,
 } from "../../contract/desktop-contract/channels.ts";
 import { ClerkTokenResponseSchema } from "../../contract/desktop-contract/sign-in.ts";
-import type { ShellState } from "../shell-state.ts";
 import { isTrustedSender, senderUrl } from "../channels/trusted-sender.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
+import type { ShellState } from "../shell-state.ts";
 
 const ANSWER_MS = 5_000;
 const isToken = Schema.is(ClerkTokenResponseSchema);

@@ -6,12 +6,12 @@
 import { readFileSync, rmSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { Either, Schema } from "effect";
+import { replaceFileSync } from "../../base/replace-file.ts";
 import {
   DesktopUpdateInstallPlanSchema,
   DesktopUpdateInstallTriggerSchema,
   type DesktopUpdateState,
 } from "../../contract/desktop-contract/updates.ts";
-import { replaceFileSync } from "../../base/replace-file.ts";
 import type { App } from "../../platform/desktop.ts";
 import type { InstallMarker, LaunchGuardDecision } from "../services.ts";
 import { installMarkerFile } from "./install-marker-file.ts";

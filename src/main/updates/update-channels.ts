@@ -1,6 +1,6 @@
 /** What the window asks of the updater. Each request answers with the state that it led to. */
-import type { ShellState } from "../shell-state.ts";
 import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import type { ShellState } from "../shell-state.ts";
 import type { DesktopUpdateEvent } from "./update-state.ts";
 
 export function registerUpdateChannels({ desktop, services }: ShellState): void {

@@ -2,9 +2,9 @@
  * The window's way through its first sign-in. A window that was restored on a remembered page may be sent
  * to the sign-in once; any other such redirect means that the session is lost.
  */
+import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import { appendNavigationLog } from "../instrumentation/navigation-log.ts";
 import type { NavigationState, ShellState } from "../shell-state.ts";
-import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 
 export interface AuthEntryDecision {
   /** `recover` stops the redirect and starts again with the entry page. */

@@ -1,9 +1,9 @@
 /** The default font size of the window's pages. A change holds from the next window on. */
 import { join } from "node:path";
 import { Schema } from "effect";
-import { DesktopFontSizeSchema } from "../../contract/desktop-contract/preferences.ts";
 import { readFileIfPresent } from "../../base/read-file-if-present.ts";
 import { replaceFileSync } from "../../base/replace-file.ts";
+import { DesktopFontSizeSchema } from "../../contract/desktop-contract/preferences.ts";
 
 export type DesktopFontSize = typeof DesktopFontSizeSchema.Type;
 const DEFAULT_DESKTOP_FONT_SIZE: DesktopFontSize = 16;

@@ -7,10 +7,10 @@ import {
   AppBadgeCountSchema,
   DesktopNotificationSchema,
 } from "../../contract/desktop-contract/sign-in.ts";
-import { readDesktopFontSizePref, writeDesktopFontSizePref } from "./font-size-pref.ts";
-import type { ShellState } from "../shell-state.ts";
-import { showDesktopNotification } from "./notifications.ts";
 import { handleRequest, hearMessage, NoPayload } from "../channels/page-channels.ts";
+import type { ShellState } from "../shell-state.ts";
+import { readDesktopFontSizePref, writeDesktopFontSizePref } from "./font-size-pref.ts";
+import { showDesktopNotification } from "./notifications.ts";
 
 export function registerWindowChannels(shell: ShellState): void {
   const { desktop } = shell;

@@ -3,13 +3,13 @@ import { errorMessage } from "../../base/error-cause.ts";
 import { cutUrlParameters } from "../../base/log-redaction.ts";
 import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { AppWindow } from "../../platform/desktop.ts";
-import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import { logOncePerSecond } from "../instrumentation/limited-log.ts";
-import type { ShellState } from "../shell-state.ts";
-import { buildInterceptedPage } from "./intercepted-page.ts";
-import { noteBegunSignIn } from "./begun-sign-in.ts";
 import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigation-log.ts";
+import type { ShellState } from "../shell-state.ts";
+import { decideAuthEntryRedirect, type AuthEntryDecision } from "./auth-handoff.ts";
+import { noteBegunSignIn } from "./begun-sign-in.ts";
+import { buildInterceptedPage } from "./intercepted-page.ts";
 import {
   decideNavigation,
   isSignInEntryUrl,

@@ -1,7 +1,7 @@
 /** What the application remembers of its window between launches. */
 import { readFileSync } from "node:fs";
-import type { Bounds } from "../../platform/desktop.ts";
 import { replaceFileSync } from "../../base/replace-file.ts";
+import type { Bounds } from "../../platform/desktop.ts";
 
 export interface WindowState {
   readonly bounds?: Bounds;

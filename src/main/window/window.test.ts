@@ -1,10 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { shouldExposeDesktopApi } from "../../contract/desktop-contract/page-exposure.ts";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
-import { shouldExposeDesktopApi } from "../../contract/desktop-contract/page-exposure.ts";
 import type { ShellState } from "../shell-state.ts";
 import { createTestShell, readNavigationLog } from "../testing/scripted-shell.ts";
 import { beginOrgSwitchWindow } from "./window-navigation.ts";

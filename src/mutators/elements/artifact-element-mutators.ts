@@ -1,4 +1,5 @@
 /** The seven element writes on the synced tables: permitted, checked against the document, and noted. */
+import type { ReadonlyJSONObject } from "@rocicorp/zero";
 import { Context, Effect, type Schema } from "effect";
 import {
   ArtifactElementDocIntegrityError,
@@ -23,7 +24,6 @@ import {
   updateElementText,
   type ElementWriteError,
 } from "../../shared/elements/element-writes.ts";
-import type { ReadonlyJSONObject } from "@rocicorp/zero";
 import {
   type MutatorContext,
   type MutatorTx,

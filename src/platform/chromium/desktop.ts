@@ -1,21 +1,21 @@
 /** The desktop over an installed browser of the Chromium family. */
 import { join } from "node:path";
 import type { Desktop } from "../desktop.ts";
-import { createPortPair } from "../ports.ts";
-import { createApp, type Installation } from "./app.ts";
-import { createWindows } from "./app-window.ts";
-import { createBrowser } from "./browser.ts";
-import { createDialogs } from "./dialogs.ts";
-import { startHelper } from "../system/helper-process.ts";
-import { createMenus } from "./menus.ts";
-import { createNotifications } from "./notifications.ts";
-import { showFailure } from "../system/failure-notice.ts";
-import { openExternally } from "../system/open-externally.ts";
 import { createPageChannels } from "../page-channels.ts";
+import { createPortPair } from "../ports.ts";
+import { showFailure } from "../system/failure-notice.ts";
+import { startHelper } from "../system/helper-process.ts";
+import { openExternally } from "../system/open-externally.ts";
 import { createSecretStorage } from "../system/secret-storage.ts";
-import { registerUrlScheme, unregisterUrlScheme } from "../system/url-scheme.ts";
 import type { UpdateFeedSettings } from "../system/updater/update-feed.ts";
 import type { ChromiumUpdater } from "../system/updater/updater.ts";
+import { registerUrlScheme, unregisterUrlScheme } from "../system/url-scheme.ts";
+import { createWindows } from "./app-window.ts";
+import { createApp, type Installation } from "./app.ts";
+import { createBrowser } from "./browser.ts";
+import { createDialogs } from "./dialogs.ts";
+import { createMenus } from "./menus.ts";
+import { createNotifications } from "./notifications.ts";
 import { createWebSession } from "./web-session.ts";
 import { installWindowEntry } from "./window-class.ts";
 

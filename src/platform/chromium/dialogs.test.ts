@@ -3,11 +3,11 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import type { Bounds } from "../desktop.ts";
+import { findPicker, type PickerOptions } from "../system/pickers.ts";
+import { openTestWindows } from "../testing/test-window.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import type { BrowserWindow } from "./browser.ts";
 import { createDialogs } from "./dialogs.ts";
-import { findPicker, type PickerOptions } from "../system/pickers.ts";
-import { openTestWindows } from "../testing/test-window.ts";
 
 describe("dialogs in the browser", () => {
   let test: Awaited<ReturnType<typeof openTestWindows>>;

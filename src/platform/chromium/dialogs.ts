@@ -1,10 +1,10 @@
 /** Questions in a small window of our own, and the system's pickers of files and folders. */
 import { setImmediate as nextTurn, setTimeout as delay } from "node:timers/promises";
 import type { AppWindow, Bounds, Dialogs } from "../desktop.ts";
+import { findPicker, type PickerOptions } from "../system/pickers.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import type { Browser } from "./browser.ts";
 import { openOwnWindow, type OwnWindow } from "./own-window.ts";
-import { findPicker, type PickerOptions } from "../system/pickers.ts";
 
 const BETWEEN_LOOKS_MS = 250;
 

@@ -4,7 +4,6 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import type { ChromiumWindow } from "./app-window.ts";
 import {
   click,
   next,
@@ -13,6 +12,7 @@ import {
   recordRequests,
   runInPage,
 } from "../testing/test-window.ts";
+import type { ChromiumWindow } from "./app-window.ts";
 
 const OUTSIDE = "https://outside.example/";
 const WHOLE = "position: fixed; inset: 0; width: 100%; height: 100%; border: 0";

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { MenuItem } from "../desktop.ts";
+import { click, openTestWindows, press, runInPage } from "../testing/test-window.ts";
 import type { ChromiumWindow } from "./app-window.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { createMenus } from "./menus.ts";
 import { createNotifications } from "./notifications.ts";
-import { click, openTestWindows, press, runInPage } from "../testing/test-window.ts";
 
 describe("menus and notifications", () => {
   let test: Awaited<ReturnType<typeof openTestWindows>>;

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { Port, Sender } from "../desktop.ts";
 import { createPortPair } from "../ports.ts";
-import type { ChromiumWindow } from "./app-window.ts";
 import { next, openTestWindows, runInPage } from "../testing/test-window.ts";
+import type { ChromiumWindow } from "./app-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 let window: ChromiumWindow;

@@ -1,7 +1,7 @@
 /** What the window's checks cost a page, side by side with the same browser without them. */
 import { median } from "../../base/testing/median.ts";
-import type { DevToolsSession } from "./devtools-pipe.ts";
 import { openTestWindows } from "../testing/test-window.ts";
+import type { DevToolsSession } from "./devtools-pipe.ts";
 
 const ROUNDS = 9;
 const WORK = {

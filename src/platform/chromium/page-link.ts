@@ -7,12 +7,12 @@ import { randomUUID } from "node:crypto";
 import type { Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { Letter, LetterHead, Letters } from "../page-channels.ts";
+import { makeValuePacker } from "../page-values.ts";
 import { PortRelay } from "../port-relay.ts";
 import type { BrowserWindow } from "./browser.ts";
 import { callText } from "./call-text.ts";
 import { serveLargeValues } from "./large-values.ts";
 import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";
-import { makeValuePacker } from "../page-values.ts";
 import { joinWorlds, startPageWorld } from "./page/worlds.ts";
 
 export interface PageLink extends Letters {

@@ -1,12 +1,12 @@
 /** One page of the application: what it loads, what happens to it, and the road to its bridge. */
 import type { Page, PageEvents, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
+import type { PageCalls } from "../page-channels.ts";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import type { FrameNotice, MenuPlace } from "./frame-notice.ts";
 import type { Navigation } from "./navigation.ts";
 import { netErrorNumber } from "./net-errors.ts";
-import type { PageCalls } from "../page-channels.ts";
 import { watchConsole } from "./page-console.ts";
 import { openPageLink, type BridgeSettings, type PageLink } from "./page-link.ts";
 import { endPageProcesses, watchSilence } from "./silent-pages.ts";

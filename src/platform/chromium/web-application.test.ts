@@ -1,10 +1,8 @@
 /** What real web applications do must work in the window as in the plain browser. */
 import { readdirSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
-import type { ChromiumWindow } from "./app-window.ts";
-import { createMenus } from "./menus.ts";
+import { withoutTimeLimits } from "../../base/testing/without-time-limits.ts";
 import {
   click,
   openTestWindows,
@@ -12,6 +10,8 @@ import {
   recordRequests,
   runInPage,
 } from "../testing/test-window.ts";
+import type { ChromiumWindow } from "./app-window.ts";
+import { createMenus } from "./menus.ts";
 
 type Test = Awaited<ReturnType<typeof openTestWindows>>;
 const LARGE = 80 * 2 ** 20;

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { SentRequest } from "../desktop.ts";
-import type { ChromiumWindow } from "./app-window.ts";
 import { openTestWindows, runInPage } from "../testing/test-window.ts";
+import type { ChromiumWindow } from "./app-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 let window: ChromiumWindow;

@@ -1,10 +1,10 @@
 /** Helper processes: forked Node.js processes with the environment they are given and no more. */
 import { fork } from "node:child_process";
 import { constants } from "node:os";
+import { endWithMain } from "../../base/end-with-main.ts";
 import type { HelperEvents, HelperOptions, HelperProcess, Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { type Handover, PortRelay } from "../port-relay.ts";
-import { endWithMain } from "../../base/end-with-main.ts";
 
 /** What a shell answers for a program that cannot be started. */
 const NOT_STARTED = 127;

@@ -1,7 +1,7 @@
 /** The system's own pickers of files and folders, reached through the command that the desktop has. */
 import { spawn } from "node:child_process";
-import { findOnPath } from "../../base/find-on-path.ts";
 import { endWithMain } from "../../base/end-with-main.ts";
+import { findOnPath } from "../../base/find-on-path.ts";
 
 export interface PickerOptions {
   readonly kind: "file" | "folder";

@@ -9,9 +9,9 @@
  */
 import { existsSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { next } from "./test-window.ts";
 import type { AppWindow, Desktop, Page, Port, WindowOptions } from "../desktop.ts";
 import type { PageBridge } from "../page-bridge.ts";
+import { next } from "./test-window.ts";
 
 export interface DesktopUnderTest {
   /** Named, the only instance and ready. */

@@ -1,7 +1,7 @@
 /** Windows without a browser: a test moves and closes them as their user does. */
-import type { PageCalls } from "../page-channels.ts";
 import type { AppWindow, Bounds, WindowEvent, WindowOptions, Windows } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
+import type { PageCalls } from "../page-channels.ts";
 import { createScriptedPage, type AddressBehaviour, type ScriptedPage } from "./scripted-page.ts";
 
 export interface ScriptedWindow extends AppWindow {

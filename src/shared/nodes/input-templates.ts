@@ -3,9 +3,9 @@
  * template becomes the value itself, so numbers and lists keep their type.
  */
 import { Either, Schema } from "effect";
-import { TEMPLATE } from "./placeholders.ts";
 import { isObjectRecord, isPlainRecord } from "../../base/untyped-values.ts";
 import type { NodeSpec } from "./node-spec.ts";
+import { TEMPLATE } from "./placeholders.ts";
 import type { ParameterValues } from "./sql-parameters.ts";
 
 export class ExternalSourceParameterError extends Schema.TaggedError<ExternalSourceParameterError>()(

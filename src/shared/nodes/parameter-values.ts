@@ -3,7 +3,6 @@
  * filled with. Callers key them in several ways: by the parameter node's id, by placeholder, by the
  * node's name or by the parameter's label.
  */
-import { WORD_PLACEHOLDER } from "./placeholders.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { parameterTemplateText } from "./input-templates.ts";
 import {
@@ -13,6 +12,7 @@ import {
   isNodeInput,
   paramMappingOf,
 } from "./node-spec.ts";
+import { WORD_PLACEHOLDER } from "./placeholders.ts";
 import type { ParameterValues } from "./sql-parameters.ts";
 
 export type ParameterKeyForm = "param_mapping" | "node_id" | "node_name" | "spec_label";

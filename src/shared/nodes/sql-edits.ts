@@ -1,6 +1,6 @@
 /** What a node's inputs become when its SQL is edited. */
-import { IDENTIFIER_PLACEHOLDER } from "./placeholders.ts";
 import { type NodeInput, isNodeInput, paramMappingOf } from "./node-spec.ts";
+import { IDENTIFIER_PLACEHOLDER } from "./placeholders.ts";
 
 /** The names in `{outputTableName:NAME}`, each once, in the order in which they appear. */
 export function outputTableNameReferences(sql: string): string[] {

@@ -4,10 +4,10 @@
  * differently, which makes it unfit to be run.
  */
 import { Schema } from "effect";
-import { IDENTIFIER_PLACEHOLDER, placeholderPattern } from "./placeholders.ts";
 import { stableJsonStringify } from "../../base/hashing.ts";
-import { isCanonicalDate } from "../metrics/metric-values.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
+import { isCanonicalDate } from "../metrics/metric-values.ts";
+import { IDENTIFIER_PLACEHOLDER, placeholderPattern } from "./placeholders.ts";
 
 export type ParameterValues = Readonly<Record<string, unknown>>;
 

@@ -1,5 +1,6 @@
 /** The columns of select lists and join conditions, held against the relations of their scope. */
 import { Severity } from "../diagnostics.ts";
+import { onlyOne } from "../only-one.ts";
 import {
   catalogFieldType,
   type CatalogTable,
@@ -22,7 +23,6 @@ import {
   unqualifiedColumnCandidates,
 } from "../scopes/scope.ts";
 import { mayHaveFields } from "../scopes/type-names.ts";
-import { onlyOne } from "../only-one.ts";
 import { children, columnLabel, sameName } from "../syntax-tree.ts";
 import { rangeOf, type RuleContext } from "./context.ts";
 import { applySemanticFieldRules, physicalColumnMisuse, type Problem } from "./semantic-fields.ts";

@@ -19,8 +19,8 @@ import { numberingFunctions } from "./bigquery/numbering.ts";
 import { rangeFunctions } from "./bigquery/range.ts";
 import { statisticalAggregateFunctions } from "./bigquery/statistical-aggregate.ts";
 import { stringFunctions } from "./bigquery/string.ts";
-import { timeFunctions } from "./bigquery/time.ts";
 import { timeSeriesFunctions } from "./bigquery/time-series.ts";
+import { timeFunctions } from "./bigquery/time.ts";
 import { timestampFunctions } from "./bigquery/timestamp.ts";
 import {
   type FunctionEntry,

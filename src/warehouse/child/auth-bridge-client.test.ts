@@ -1,5 +1,5 @@
-import { expect, it } from "vitest";
 import { Effect, Layer } from "effect";
+import { expect, it } from "vitest";
 import type { ParentMessage } from "../../platform/desktop.ts";
 import { Listeners } from "../../platform/listeners.ts";
 import { createPortPair } from "../../platform/ports.ts";

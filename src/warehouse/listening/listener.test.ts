@@ -3,11 +3,11 @@ import type { IncomingHttpHeaders } from "node:http";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { IDENTITY, registerTestApplication } from "../testing/test-application.ts";
-import { initDesktopZero, stopDesktopZero, updateDesktopZeroClerkToken } from "./listener.ts";
 import { authorizeDcpSecretHostApproval } from "../cloud/secret-approval.ts";
 import { currentSession, setClerkTokenProvider } from "../cloud/session.ts";
 import { openSyncConnection } from "../cloud/sync-connection.ts";
+import { IDENTITY, registerTestApplication } from "../testing/test-application.ts";
+import { initDesktopZero, stopDesktopZero, updateDesktopZeroClerkToken } from "./listener.ts";
 
 vi.mock("../cloud/sync-connection.ts", () => ({
   openSyncConnection: vi.fn<typeof openSyncConnection>(),

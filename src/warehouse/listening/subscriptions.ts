@@ -3,9 +3,9 @@ import { application } from "../application.ts";
 import { createBackgroundAgentDispatcher } from "../background-agents/dispatcher.ts";
 import type { AgentRow } from "../background-agents/eligibility.ts";
 import { runPendingBackgroundAgent } from "../background-agents/pick-up.ts";
+import type { SyncConnection } from "../cloud/sync-connection.ts";
 import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../preferences/auto-sync.ts";
 import { createRequestWatcher } from "../requests/watch.ts";
-import type { SyncConnection } from "../cloud/sync-connection.ts";
 
 /** What it adds to `cleanUps` ends the subscriptions. Work that has begun runs on. */
 export function subscribeDesktopZeroQueries(sync: SyncConnection, cleanUps: DisposableStack): void {

@@ -11,8 +11,8 @@ import {
   submitFailure,
 } from "../cloud/product-api.ts";
 import { type CloudSession, currentSession } from "../cloud/session.ts";
-import { isLegacyAutoSyncPaused } from "../preferences/local-sources.ts";
 import { logWarehouseFailure } from "../failure-log.ts";
+import { isLegacyAutoSyncPaused } from "../preferences/local-sources.ts";
 import { registerAuthRequestContext } from "../sign-in/request-contexts.ts";
 import type { RequestBookkeeping } from "./bookkeeping.ts";
 import { formatErrorCauseChain } from "./cause-chain.ts";

@@ -5,9 +5,9 @@
 import { createHash } from "node:crypto";
 import { Effect, Schema } from "effect";
 import { sha256Hex } from "../../../base/hashing.ts";
-import { BUILD_RECORD, ENTRYPOINT } from "../plugin-layout.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { listPluginFiles, readPluginFile, readPluginTextFile } from "../plugin-files.ts";
+import { BUILD_RECORD, ENTRYPOINT } from "../plugin-layout.ts";
 import { hashWorkspaceFile } from "../workspace-json.ts";
 
 export interface ArtifactDigests {

@@ -1,9 +1,8 @@
 /** Turns a plugin's folder of sources into one self-contained module and records what it was built from. */
 import { join, relative } from "node:path";
 import { Effect } from "effect";
-import { nowIso } from "../now.ts";
-import { BUILD_OUTPUT, REPORT, METAFILE, BUILD_RECORD, ENTRYPOINT } from "../plugin-layout.ts";
 import { errorMessage } from "../../../base/error-cause.ts";
+import { nowIso } from "../now.ts";
 import {
   listPluginFiles,
   canonicalPluginRoot,
@@ -13,6 +12,7 @@ import {
   resolvePluginTargetPath,
   writePluginFileAtomically,
 } from "../plugin-files.ts";
+import { BUILD_OUTPUT, REPORT, METAFILE, BUILD_RECORD, ENTRYPOINT } from "../plugin-layout.ts";
 import {
   type BuildArtifactRecord,
   computeArtifactDigests,

@@ -2,11 +2,11 @@
 import { constants } from "node:fs";
 import { appendFile, mkdir } from "node:fs/promises";
 import { Effect, Schema } from "effect";
-import { nowIso } from "../now.ts";
 import { DcpAuditEvent } from "../../contract/audit-event.ts";
 import { sanitizeAuditDetails } from "../../contract/audit-redaction.ts";
 import type { DcpUpdatePreview } from "../../contract/update-preview.ts";
 import { becauseOf } from "../error-text.ts";
+import { nowIso } from "../now.ts";
 import { callFileSystem, resolvePluginTargetPath } from "../plugin-files.ts";
 import { WorkspaceFileParseError, WorkspaceFileWriteError } from "./errors.ts";
 

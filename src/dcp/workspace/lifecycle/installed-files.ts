@@ -1,7 +1,5 @@
 /** The files of an installed plugin, below `registry/`. */
 import { Effect } from "effect";
-import { refusedWith } from "../refusals.ts";
-import { ENTRYPOINT, ENTRYPOINT_PATH, REPORT } from "../plugin-layout.ts";
 import { type DcpInstallRecord, INSTALL_RECORD_FILE } from "../../contract/install-record.ts";
 import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
@@ -15,6 +13,8 @@ import {
   resolveExistingPluginPath,
   writePluginFileAtomically,
 } from "../plugin-files.ts";
+import { ENTRYPOINT, ENTRYPOINT_PATH, REPORT } from "../plugin-layout.ts";
+import { refusedWith } from "../refusals.ts";
 import { readWorkspaceRecord, writeWorkspaceJson } from "../workspace-json.ts";
 import { PluginBuildArtifactError, PluginCopyError, WorkspaceFileWriteError } from "./errors.ts";
 

@@ -4,8 +4,8 @@
  */
 import { join } from "node:path";
 import { Effect, Schema } from "effect";
-import { isPlainRecord } from "../../../base/untyped-values.ts";
 import { errorMessage } from "../../../base/error-cause.ts";
+import { isPlainRecord } from "../../../base/untyped-values.ts";
 import { runAuthoredSourceFixture } from "../../authored/authored-fixture.ts";
 import type { FixtureCheck } from "../../authored/fixture-check.ts";
 import { DcpKnownSqlFixture, runKnownSqlFixture } from "../../authored/known-sql-fixture.ts";

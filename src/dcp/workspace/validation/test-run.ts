@@ -4,12 +4,12 @@
  * of all of them at once.
  */
 import { Effect } from "effect";
-import { nowIso } from "../now.ts";
-import { ENTRYPOINT } from "../plugin-layout.ts";
 import { errorMessage } from "../../../base/error-cause.ts";
 import { readSourceManifest } from "../build/artifact.ts";
 import { SOURCE_ENTRYPOINTS } from "../build/build-plugin.ts";
+import { nowIso } from "../now.ts";
 import { findPluginPath, readPluginFile, readPluginTextFile } from "../plugin-files.ts";
+import { ENTRYPOINT } from "../plugin-layout.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 import {
   checkAuthoredFixtures,

@@ -3,8 +3,8 @@
  * later: it names the build that it was made for.
  */
 import { Effect } from "effect";
-import { sha256Hex } from "../../../base/hashing.ts";
 import { errorMessage } from "../../../base/error-cause.ts";
+import { sha256Hex } from "../../../base/hashing.ts";
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import type { DcpValidationReport } from "../../contract/validation-report.ts";
 import {

@@ -1,7 +1,6 @@
 /** Named queries on automatic refresh, chats (stored as agents) and automations. */
 import type { ExpressionBuilder } from "@rocicorp/zero";
 import { z } from "zod";
-import { ownAccessRows } from "./conditions.ts";
 import type { SyncedSchema } from "../synced-schema.ts";
 import {
   defineTenantQuery,
@@ -9,6 +8,7 @@ import {
   shareScopeReadFilter,
   syncedQueryBuilder,
 } from "../tenant-query.ts";
+import { ownAccessRows } from "./conditions.ts";
 import { noArguments, pageLimit } from "./query-arguments.ts";
 
 /** The targets that a subscription names in a column of their own. */

@@ -1,7 +1,7 @@
 /** Named queries on the organisation and its members, metrics, presets and projects. */
 import { z } from "zod";
-import { matchesSearch, ownAccessRows } from "./conditions.ts";
 import { defineTenantQuery, shareScopeReadFilter, syncedQueryBuilder } from "../tenant-query.ts";
+import { matchesSearch, ownAccessRows } from "./conditions.ts";
 import { noArguments, pageLimit } from "./query-arguments.ts";
 
 /** How many reports and how many agents come with a project itself. */

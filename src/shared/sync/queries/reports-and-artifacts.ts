@@ -1,7 +1,7 @@
 /** Named queries on visualizations, reports and artifacts. */
 import { z } from "zod";
-import { matchesSearch, ownAccessRows } from "./conditions.ts";
 import { defineTenantQuery, shareScopeEditFilter, syncedQueryBuilder } from "../tenant-query.ts";
+import { matchesSearch, ownAccessRows } from "./conditions.ts";
 import { pageLimit } from "./query-arguments.ts";
 
 export const dagVisualizations = {

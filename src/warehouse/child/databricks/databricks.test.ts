@@ -1,14 +1,14 @@
 import { describe, expect, it, onTestFinished } from "vitest";
-import { withoutTimeLimits } from "../../../base/testing/without-time-limits.ts";
-import { databricksStandIn } from "../../../../dev/vendors/databricks.ts";
+import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
 import type { DatabricksType } from "../../../../dev/vendors/databricks-arrow.ts";
+import { databricksStandIn } from "../../../../dev/vendors/databricks.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
+import { withoutTimeLimits } from "../../../base/testing/without-time-limits.ts";
 import { warehouseOperations as host } from "../../host/warehouse-host.ts";
 import {
   type DatabricksAccessToken,
   ExternalAuthBrowserSuppressedError,
 } from "../../ipc-protocol.ts";
-import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
 
 const HOST = "dbc-1.cloud.databricks.com";
 const place = { host: `https://${HOST}/`, httpPath: "/sql/1.0/warehouses/w1" };
