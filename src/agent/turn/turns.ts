@@ -5,11 +5,14 @@
  *
  * - A reload, a lost connection, or the same message again: the turn goes on, and its answer is read from the
  *   first word.
- * - A stop: the answer ends with the words so far. Once all has been said, it changes nothing.
- * - An edit of its message, or "Try again": a new turn when the answer is complete. Until then, as a reload.
- * - The chat's next message: a turn of its own, which waits until the agent has heard this one. Both are
- *   answered. As soon as the newer one is, only its saves count: they hold the whole chat, with both answers.
- * - A quit: what has been said is saved as interrupted, and a complete answer as such.
+ * - A stop: the model and its commands end, and the answer keeps the words so far. The chat's other turns end
+ *   too. Once all has been said, it changes nothing.
+ * - An edit of its message, or "Try again": starts a new turn if the answer is complete. Before that it gets the
+ *   running answer, as a reload does, so whoever wants another one stops the turn first.
+ * - The chat's next message: a turn of its own, asked as soon as the agent has taken this message. Both are
+ *   answered. From then on only the newer turn saves the chat, with the answers of both.
+ * - A quit: `flush` saves the words so far as interrupted, and then `interrupt` ends the turns and saves their
+ *   last words. A complete answer is saved as such.
  * - A failure: the cloud and the page get the reason. Before the first word nothing is kept, so that the same
  *   message may come again.
  */
