@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { buildSettings } from "../contract/build-settings.ts";
+import { developmentUrlScheme } from "./worktree-slug.ts";
 
 /** Of the window, and of what the browser shows before its page has come. */
 export const WINDOW_BACKGROUND = "#0a0a0a";
@@ -41,7 +42,7 @@ export function readShellSettings(options: {
 }): ShellSettings {
   const { isPackaged, platform, env, userData, mainScripts, worktreeSlug, isHotRestart } = options;
   const { devEntryPort, productDomain } = buildSettings;
-  const urlScheme = isPackaged ? "halvex" : `halvex-dev-${spellDigits(worktreeSlug)}`;
+  const urlScheme = isPackaged ? "halvex" : developmentUrlScheme(worktreeSlug);
   const devPort = env["VITE_PORT"] || "5173";
   const devFrontendOrigin = `http://localhost:${devPort}`;
   const configuredOrigin = originOf(env["DESKTOP_APP_ORIGIN"]) ?? originOf(env["PUBLIC_APP_URL"]);
@@ -64,12 +65,6 @@ export function readShellSettings(options: {
     bridgeScript: join(mainScripts, "window-bridge.js"),
     isHotRestart,
   };
-}
-
-/** Without a desktop environment, `xdg-open` takes a link for a file when its scheme has a digit. */
-function spellDigits(text: string): string {
-  const words = ["zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"];
-  return text.replaceAll(/\d/g, (digit) => words[Number(digit)] ?? digit);
 }
 
 /** Without its scheme an address such as `localhost:3000` can parse, but has no origin. */

@@ -10,3 +10,9 @@ export function desktopWorktreeSlug(checkout: string): string {
     .replace(/^-|-$/g, "");
   return slug === "" ? "local" : slug;
 }
+
+/** Without a desktop environment, `xdg-open` takes a link for a file when its scheme has a digit. */
+export function developmentUrlScheme(worktreeSlug: string): string {
+  const words = ["zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"];
+  return `halvex-dev-${worktreeSlug.replaceAll(/\d/g, (digit) => words[Number(digit)] ?? digit)}`;
+}
