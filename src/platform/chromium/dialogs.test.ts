@@ -58,7 +58,7 @@ describe("dialogs in the browser", () => {
 
   const KEY_NUMBERS: Record<string, number> = { a: 65, Tab: 9, Enter: 13, " ": 32 };
   it.each([
-    { who: "has paused to read", keys: { 5000: "a", 5700: "Tab", 5800: " " }, answer: 1 },
+    { who: "has paused to read", keys: { 5000: "a", 5800: "Tab", 5900: " " }, answer: 1 },
     { who: "fills in a form", keys: { 5000: "a", 5600: "Tab", 6200: "Enter" }, answer: 2 },
     { who: "was pressing keys before", keys: { 0: "Tab", 600: "Enter", 1200: "Enter" }, answer: 2 },
   ])("takes answer $answer from somebody who $who", async ({ keys, answer }) => {
