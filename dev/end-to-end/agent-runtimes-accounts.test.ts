@@ -5,9 +5,9 @@ import {
   providerStatus,
   removeProviderAuth,
   setProviderApiKey,
-} from "../../src/agent/accounts/sign-in.ts";
+} from "../../src/agent/accounts/provider-accounts.ts";
 import { testLocalAgent } from "../../src/agent/opencode/self-test.ts";
-import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
+import { writeFiles } from "../../src/agent/runtimes/testing/test-agent-application.ts";
 import {
   isolatedOpencodeRoot,
   opencodeAuthJsonPath,

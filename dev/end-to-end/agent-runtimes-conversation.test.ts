@@ -1,6 +1,6 @@
 /** What an agent hears and can do in the real OpenCode. */
 import { expect, it, onTestFinished, vi } from "vitest";
-import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
+import { writeFiles } from "../../src/agent/runtimes/testing/test-agent-application.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, startWorld } from "../testing/runtime-world.ts";
 

@@ -7,7 +7,7 @@ import { streamText } from "ai";
 import { expect, it, vi } from "vitest";
 import { GATEWAY_MODEL } from "../../src/agent/providers/models.ts";
 import type { OpencodeRuntime } from "../../src/agent/runtimes/records.ts";
-import { writeFiles } from "../../src/agent/runtimes/testing/test-host.ts";
+import { writeFiles } from "../../src/agent/runtimes/testing/test-agent-application.ts";
 import { readFileIfPresent } from "../../src/base/read-file-if-present.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, ODD, startWorld } from "../testing/runtime-world.ts";

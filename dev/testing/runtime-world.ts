@@ -11,7 +11,7 @@ import {
   captureLog,
   setUpTestHost,
   testContext,
-} from "../../src/agent/runtimes/testing/test-host.ts";
+} from "../../src/agent/runtimes/testing/test-agent-application.ts";
 import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
 import { agentRpcAnswers } from "../product/agent-rpc-answers.ts";
 import { scriptedModelRoute } from "../product/scripted-model.ts";

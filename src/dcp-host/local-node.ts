@@ -14,12 +14,12 @@ import {
 import { openLocalCsvRegistry, type ResolvedLocalCsv } from "../shared/local-csv-registry.ts";
 import { postgresTypeOidForColumnType } from "../shared/pg-type-oids.ts";
 import { dcpHostApplication } from "./application.ts";
+import { builtInCsvFileManifest } from "./plugins/csv-file-connector.ts";
 import {
   DcpLocalCsvExecutionError,
   executeDcpPluginRequest,
   isLocalCsvDcpSource,
-} from "./execution.ts";
-import { builtInCsvFileManifest } from "./plugins/csv-file-connector.ts";
+} from "./run-plugin.ts";
 
 type LocalNode = typeof DcpExecuteLocalNodeInputSchema.Type;
 type LocalNodeResult = typeof DcpExecuteLocalNodeResultSchema.Type;

@@ -15,7 +15,7 @@ import {
   setDcpSecretHostApproval,
   upsertDcpLocalSecret,
 } from "./local-secrets.ts";
-import { setUpTestHost, type TestHost } from "./testing/test-host.ts";
+import { setUpTestHost, type TestHost } from "./testing/test-plugin-host.ts";
 
 let desktop: ScriptedDesktop;
 let host: TestHost;

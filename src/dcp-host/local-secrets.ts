@@ -10,7 +10,7 @@ import {
   type DcpLocalSecretUpsertInputSchema,
   type DcpSecretHostApprovalSetInputSchema,
 } from "../contract/desktop-contract/plugin-secrets.ts";
-import { openSecretFile } from "../shared/secret-file.ts";
+import { openSecretFile } from "../platform/secret-file.ts";
 import { dcpHostApplication } from "./application.ts";
 import { recordDcpAuditEvent } from "./audit/audit-log.ts";
 

@@ -2,7 +2,7 @@
 import { helperEnvironment, logHelper } from "../contract/helper-transport/helper-start.ts";
 import type { App, HelperProcess } from "../platform/desktop.ts";
 import type { DcpHostApplication } from "./application.ts";
-import { openEgressBridge } from "./egress/bridge.ts";
+import { openEgressBridge } from "./egress/bridge-server.ts";
 import type { DcpHostEgress } from "./egress/broker.ts";
 import { EGRESS_BRIDGE_PORT } from "./protocol.ts";
 

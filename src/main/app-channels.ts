@@ -1,14 +1,14 @@
 /** What the window asks about the application itself, and what it tells about signing in. */
 import type { DesktopInfoSchema } from "../contract/desktop-contract/files.ts";
 import { OpenExternalUrlInputSchema } from "../contract/desktop-contract/files.ts";
-import { handleRequest, hearMessage, NoPayload } from "./channels/page-channels.ts";
+import { handleRequest, hearMessage, NoPayload } from "./channels/channel-handlers.ts";
 import { captureGetStartedClicked, getDesktopAnalyticsState } from "./instrumentation/analytics.ts";
 import type { ShellState } from "./shell-state.ts";
 import { restartApplication } from "./shut-down.ts";
 import {
   consumeFreshDesktopAuthRequired,
   setFreshDesktopAuthInProgress,
-} from "./sign-in/fresh-auth.ts";
+} from "./window/fresh-sign-in.ts";
 import { beginOrgSwitchWindow, openExternalIfAllowed } from "./window/window-navigation.ts";
 
 export function registerAppChannels(shell: ShellState): void {

@@ -13,10 +13,10 @@ import {
 import { DesktopRpcGroup } from "../contract/desktop-contract/rpc-group.ts";
 import { createScriptedDesktop } from "../platform/testing/scripted-desktop.ts";
 import { createDesktopApi } from "../window-bridge/desktop-api.ts";
+import { requestClerkTokenFromWindow } from "./identity-tokens/clerk-token.ts";
 import { createServiceLoaders } from "./service-loaders.ts";
 import type { ShellState } from "./shell-state.ts";
 import { loadShell } from "./shell.ts";
-import { requestClerkTokenFromWindow } from "./sign-in/clerk-token.ts";
 import { testLoaders } from "./testing/test-loaders.ts";
 
 const desktop = createScriptedDesktop({ isPackaged: true });

@@ -1,6 +1,6 @@
 /** What the operations on the page's RPC port get from the rest of the application. */
 import { IDLE_UPDATE_STATE } from "../contract/desktop-contract/updates.ts";
-import { initDesktopZero } from "../warehouse/listening/listener.ts";
+import { initDesktopZero } from "../warehouse/cloud-work/listening/listener.ts";
 import { isAutoSyncEnabled, setAutoSyncEnabled } from "../warehouse/preferences/auto-sync.ts";
 import { getDesktopInfo } from "./app-channels.ts";
 import { readLocalCacheFile } from "./local-cache/local-cache-reads.ts";

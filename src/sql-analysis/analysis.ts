@@ -1,8 +1,8 @@
 /** The analysis of a SQL text, from the parse to the findings. It never fails. */
 import { Cause, Context, Effect, Layer } from "effect";
 import { errorMessageWithCause } from "../base/error-cause.ts";
-import type { DatasetCatalog } from "../sql/catalogs/dataset-catalog.ts";
 import { getSqlDialectReference } from "../sql/catalogs/dialect-reference.ts";
+import type { DatasetCatalog } from "../sql/dataset-catalog.ts";
 import {
   Severity,
   type SqlAnalysisOptions,

@@ -1,6 +1,6 @@
 /** Warns of an alias that carries the name of a documented measure but computes something else. */
 import { Effect } from "effect";
-import type { DatasetMeasure } from "../sql/catalogs/dataset-catalog.ts";
+import type { DatasetMeasure } from "../sql/dataset-catalog.ts";
 import { Severity, sqlDiagnostic, type SqlDiagnostic } from "./diagnostics.ts";
 import { onlyOne } from "./only-one.ts";
 import { SqlParser } from "./parse-client.ts";

@@ -1,7 +1,7 @@
 /** Whether a query is valid for the datasets that it may read and the views of its warehouse. */
 import { Effect } from "effect";
-import type { DatasetCatalog, DatasetCatalogEntry } from "../sql/catalogs/dataset-catalog.ts";
-import { systemCatalogForDialect } from "../sql/catalogs/system/system-catalog.ts";
+import type { DatasetCatalog, DatasetCatalogEntry } from "../sql/dataset-catalog.ts";
+import { systemCatalogForDialect } from "../sql/system-catalogs/system-catalog.ts";
 import { failureOfAnalysis, SqlAnalysis } from "./analysis.ts";
 import { type SqlAnalysisOptions, summarizeSqlDiagnostics } from "./diagnostics.ts";
 import { findPhysicalColumn, physicalColumnsOf } from "./scopes/catalog-tables.ts";

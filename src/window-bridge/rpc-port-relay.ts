@@ -1,6 +1,6 @@
 /** Hands the message port of the desktop RPC on to the page, as long as the page may use it. */
 import { RPC_PORT_CHANNEL } from "../contract/desktop-contract/channels.ts";
-import { shouldExposeDesktopApi } from "../contract/desktop-contract/page-exposure.ts";
+import { shouldExposeDesktopApi } from "../contract/desktop-contract/pages-with-api.ts";
 import type { Bridge } from "./page-bridge-members.ts";
 
 export function registerRpcPortRelay(bridge: Pick<Bridge, "on">, page: Window): void {

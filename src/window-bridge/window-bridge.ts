@@ -2,7 +2,7 @@
  * The bridge script of the window: it runs in a world of its own in every new document, before the
  * page's scripts, and offers the page API where the page may have it. Bundled into one file.
  */
-import { shouldExposeDesktopApi } from "../contract/desktop-contract/page-exposure.ts";
+import { shouldExposeDesktopApi } from "../contract/desktop-contract/pages-with-api.ts";
 import { createDesktopApi } from "./desktop-api.ts";
 import type { Bridge } from "./page-bridge-members.ts";
 import { registerRpcPortRelay } from "./rpc-port-relay.ts";

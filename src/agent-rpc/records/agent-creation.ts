@@ -1,6 +1,6 @@
 /** What an agent is created with: its runtime, its preset, and the context and skills that were asked for. */
 import { Schema } from "effect";
-import { MODEL_SELECTION_SOURCES } from "../../shared/agent-vocabularies.ts";
+import { MODEL_SELECTION_SOURCES } from "../../shared/agent-request-sources.ts";
 import { AgentAudience, AgentPlanMode } from "./agents.ts";
 import { AnyJson, list, optional } from "./fields.ts";
 

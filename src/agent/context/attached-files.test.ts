@@ -7,8 +7,12 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { startAgentRpcService } from "../../agent-rpc/testing/agent-rpc-service.ts";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
-import { agentHost } from "../host.ts";
-import { captureLog, setUpTestHost, testContext } from "../runtimes/testing/test-host.ts";
+import { agentHost } from "../application.ts";
+import {
+  captureLog,
+  setUpTestHost,
+  testContext,
+} from "../runtimes/testing/test-agent-application.ts";
 import {
   appendContextFileDefinitions,
   downloadContextFiles,

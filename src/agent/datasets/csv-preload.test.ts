@@ -4,8 +4,12 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { startAgentRpcService } from "../../agent-rpc/testing/agent-rpc-service.ts";
 import { isProcessAlive } from "../../base/process-alive.ts";
 import { readFileIfPresent } from "../../base/read-file-if-present.ts";
-import { agentHost } from "../host.ts";
-import { setUpTestHost, testContext, writeFiles } from "../runtimes/testing/test-host.ts";
+import { agentHost } from "../application.ts";
+import {
+  setUpTestHost,
+  testContext,
+  writeFiles,
+} from "../runtimes/testing/test-agent-application.ts";
 import { buildLocalCsvDatasetsNotice } from "./csv-notice.ts";
 import { preloadLocalCsvDatasets } from "./csv-preload.ts";
 import { cloudWithDatasets, datasetItem } from "./testing/dataset-cloud.ts";

@@ -3,11 +3,11 @@ import { Schema } from "effect";
 import { DatasetSourceContext } from "../../agent-rpc/records/managed-datasets.ts";
 import { errorMessage, errorMessageWithCause } from "../../base/error-cause.ts";
 import { logPrivateFailure } from "../../base/log-private-failure.ts";
+import { agentHost } from "../application.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
 import { callLocalAgentRpc } from "../cloud/cloud-saves.ts";
 import { collectContextItems } from "../context/collect-context.ts";
 import { isDatasetContextItem } from "../context/context-items.ts";
-import { agentHost } from "../host.ts";
 import type {
   LocalAgentContext,
   PreloadedCsvDataset,

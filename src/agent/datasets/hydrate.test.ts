@@ -27,8 +27,8 @@ import { AGENT_CATALOG, checkAgentDuckDb, withAgentDuckDbConnection } from "./da
 import { columnTypeToDcpFieldType } from "./dataset-nodes.ts";
 import { taggedDatasetFailureMessages } from "./failure-messages.ts";
 import { type HydrationRequest, hydrateTaggedDatasets } from "./hydrate.ts";
+import { buildPreloadedDatasetsBlock } from "./managed-datasets-notice.ts";
 import { withResultFile } from "./node-results.ts";
-import { buildPreloadedDatasetsBlock } from "./prompt-block.ts";
 import { runDuckDbQuery } from "./queries.ts";
 import { cloudWithDatasets, type DatasetFacts, datasetItem } from "./testing/dataset-cloud.ts";
 

@@ -7,7 +7,7 @@ import {
   DEFAULT_CLAUDE_BRIDGE_MODEL,
   isClaudeBridgeModel,
   ModelResolutionError,
-} from "./contract.ts";
+} from "./harness-contract.ts";
 
 /** The one asked for, or else the one that the chat used last. What is not supported is passed over. */
 export function selectClaudeBridgeModel(request: {

@@ -1,5 +1,5 @@
 /** Turns Pi's events into those of the harness, one at a time and in the order of their arrival. */
-import type { HarnessEvent, HarnessFinishReason } from "./contract.ts";
+import type { HarnessEvent, HarnessFinishReason } from "./harness-contract.ts";
 import {
   isQuestion,
   type PiAssistantEvent,

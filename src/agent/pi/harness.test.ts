@@ -6,7 +6,7 @@ import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import { earlierTurns } from "../prompts/earlier-turns.ts";
-import { captureLog, testContext } from "../runtimes/testing/test-host.ts";
+import { captureLog, testContext } from "../runtimes/testing/test-agent-application.ts";
 import {
   disabledHarnessLayer,
   type HarnessApprovalDecision,
@@ -14,7 +14,7 @@ import {
   PermissionGate,
   PermissionGateError,
   resolvePiHarnessEnabled,
-} from "./contract.ts";
+} from "./harness-contract.ts";
 import { piHarnessLayer } from "./harness.ts";
 import { HarnessLanguageModel } from "./language-model.ts";
 import { makePiRpcClient, PiRpcClient, type PiRpcTransport } from "./rpc-client.ts";

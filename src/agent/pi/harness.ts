@@ -5,6 +5,8 @@ import {
   claudeCredStoreLayer,
   resolveClaudeCredentialSource,
 } from "./claude/credentials.ts";
+import { mapPiEvent, newMappingState } from "./events.ts";
+import { refusalOfFolder } from "./guards/working-folder.ts";
 import {
   AgentHarness,
   disabledHarnessLayer,
@@ -18,9 +20,7 @@ import {
   PermissionGate,
   type PiHarnessSpawnOptions,
   resolvePiHarnessEnabled,
-} from "./contract.ts";
-import { mapPiEvent, newMappingState } from "./events.ts";
-import { refusalOfFolder } from "./guards/working-folder.ts";
+} from "./harness-contract.ts";
 import { buildPiSpawnParams, type PiSpawnParams } from "./launch.ts";
 import { makePiRpcClient, PiRpcClient } from "./rpc-client.ts";
 import { PiSpawner, piSpawnerLayer } from "./spawner.ts";

@@ -15,7 +15,7 @@ import {
   type HarnessTaskClass,
   HarnessTurnError,
   type HarnessTurnRequest,
-} from "./contract.ts";
+} from "./harness-contract.ts";
 import {
   closeTurn,
   HARNESS_PROVIDER_ID,

@@ -4,8 +4,8 @@ import { basename, join } from "node:path";
 import { Effect } from "effect";
 import { expect, it, vi } from "vitest";
 import { runPromise } from "../../base/run-promise.ts";
-import { setUpTestHost, writeFiles } from "../runtimes/testing/test-host.ts";
-import type { PiHarnessSpawnOptions } from "./contract.ts";
+import { setUpTestHost, writeFiles } from "../runtimes/testing/test-agent-application.ts";
+import type { PiHarnessSpawnOptions } from "./harness-contract.ts";
 import { buildPiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { PiSpawner, piSpawnerLayer } from "./spawner.ts";
 

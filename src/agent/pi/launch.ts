@@ -16,7 +16,6 @@ import {
   resolvePiBridgeSettings,
 } from "./claude/bridge.ts";
 import { claudeWithoutProjectSettings, findClaudeExecutable } from "./claude/executable.ts";
-import { HarnessStartError, type PiHarnessSpawnOptions, type PiRuntimePaths } from "./contract.ts";
 import {
   type AgentFile,
   fsGuardFile,
@@ -31,6 +30,11 @@ import {
   sandboxSockets,
 } from "./guards/read-only-places.ts";
 import { refusalOfFolder } from "./guards/working-folder.ts";
+import {
+  HarnessStartError,
+  type PiHarnessSpawnOptions,
+  type PiRuntimePaths,
+} from "./harness-contract.ts";
 
 const BRIDGE_PACKAGE = "pi-claude-bridge";
 const SANDBOX_PACKAGE = "@anthropic-ai/sandbox-runtime";

@@ -25,7 +25,7 @@ import {
   HarnessSessionError,
   HarnessTurnError,
   HarnessUnavailableError,
-} from "./contract.ts";
+} from "./harness-contract.ts";
 import {
   IGNORED_PI_EVENTS,
   isQuestion,

@@ -11,7 +11,7 @@ import {
   type HarnessStartError,
   type OpenHarnessSession,
   type RunPromise,
-} from "./contract.ts";
+} from "./harness-contract.ts";
 
 export interface HarnessSessionParams {
   readonly modelOverride?: string | undefined;

@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { Context, Deferred, Effect, Exit, Layer, Mailbox, type Scope } from "effect";
 import { endWithMain } from "../../base/end-with-main.ts";
 import { killGroup } from "../../base/kill-group.ts";
-import { HarnessStartError } from "./contract.ts";
+import { HarnessStartError } from "./harness-contract.ts";
 import { type PiLaunch, type PiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { type PiRpcTransport, PiTransportError } from "./rpc-client.ts";
 

@@ -5,7 +5,7 @@ import {
   type HarnessFinishReason,
   HarnessTurnError,
   type HarnessUsage,
-} from "./contract.ts";
+} from "./harness-contract.ts";
 
 export const HARNESS_PROVIDER_ID = "kelto-harness";
 

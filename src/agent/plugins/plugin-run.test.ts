@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 import type { PluginAnswer, PluginHost, PluginSource } from "../plugin-host.ts";
-import { captureLog, setUpTestHost } from "../runtimes/testing/test-host.ts";
+import { captureLog, setUpTestHost } from "../runtimes/testing/test-agent-application.ts";
 import { executeDcpPlugin } from "./plugin-run.ts";
 
 const STORED = {

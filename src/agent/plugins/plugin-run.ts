@@ -3,12 +3,12 @@ import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import { Data, Schema } from "effect";
 import { isPlainRecord, recordOrEmpty } from "../../base/untyped-values.ts";
+import { agentHost } from "../application.ts";
 import {
   isLocalCsvSource,
   localCsvSourceInput,
   nonEmptyText,
 } from "../datasets/local-csv-input.ts";
-import { agentHost } from "../host.ts";
 import type { PluginAnswer, PluginHost } from "../plugin-host.ts";
 import { resolveDcpPluginWorkspace } from "../work-dir/agent-env.ts";
 

@@ -1,9 +1,9 @@
 import { it } from "@effect/vitest";
 import { Deferred, Effect, Fiber, Logger, LogLevel, TestClock } from "effect";
 import { describe, expect } from "vitest";
+import { coreSkillIds } from "../../agent-rpc/built-in-skills.ts";
 import { AgentRpcError } from "../../agent-rpc/errors.ts";
 import type { CliAgentRuntimeConfigInputs } from "../../agent-rpc/records/runtime-config-inputs.ts";
-import { coreSkillIds } from "../../agent-rpc/skills.ts";
 import {
   startAgentRpcService,
   type AgentRpcAnswers,

@@ -1,5 +1,5 @@
 /** The system prompt: the same for every organisation, agent and turn. It names the tools of the agent's program. */
-import { CSV_PLACES } from "./csv-places.ts";
+import { CSV_PLACES } from "./csv-placeholders.ts";
 import { fillText, readText } from "./text.ts";
 
 const SECTIONS_AFTER_TONE = [

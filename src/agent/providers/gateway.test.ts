@@ -1,7 +1,11 @@
 import { Effect } from "effect";
 import { expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
-import { captureLog, setUpTestHost, testContext } from "../runtimes/testing/test-host.ts";
+import {
+  captureLog,
+  setUpTestHost,
+  testContext,
+} from "../runtimes/testing/test-agent-application.ts";
 import { byokFallbackPolicyFor, GatewayConfig, layer } from "./gateway.ts";
 
 it.each([

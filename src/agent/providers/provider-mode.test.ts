@@ -1,6 +1,10 @@
 import { existsSync } from "node:fs";
 import { expect, it, vi } from "vitest";
-import { captureLog, setUpTestHost, writeFiles } from "../runtimes/testing/test-host.ts";
+import {
+  captureLog,
+  setUpTestHost,
+  writeFiles,
+} from "../runtimes/testing/test-agent-application.ts";
 import {
   getLocalAgentProviderModeState,
   resolveProviderMode,

@@ -8,7 +8,7 @@ import { readFileIfPresent } from "../../base/read-file-if-present.ts";
 import { replaceFileSync } from "../../base/replace-file.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import type { LocalAgentProviderModeStateSchema } from "../../contract/desktop-contract/local-agent.ts";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 import { opencodeAuthJsonPath } from "../work-dir/opencode-folders.ts";
 
 export type ProviderModeState = typeof LocalAgentProviderModeStateSchema.Type;

@@ -1,7 +1,7 @@
 /** What a runtime hands to the Pi harness when a session of it is opened. */
 import { delimiter, join } from "node:path";
-import { agentHost } from "../host.ts";
-import type { PiHarnessSpawnOptions } from "../pi/contract.ts";
+import { agentHost } from "../application.ts";
+import type { PiHarnessSpawnOptions } from "../pi/harness-contract.ts";
 import { selectHarnessLayer } from "../pi/harness.ts";
 import { resolvePiRuntimePaths } from "../pi/launch.ts";
 import type { LocalAgentContext } from "../records.ts";

@@ -4,7 +4,7 @@
  */
 import { isPiHarnessEnabled } from "../../shared/harness-flag.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
-import { resolvePiHarnessEnabled } from "../pi/contract.ts";
+import { resolvePiHarnessEnabled } from "../pi/harness-contract.ts";
 import type { LocalAgentContext } from "../records.ts";
 import type { RuntimeMode } from "./records.ts";
 

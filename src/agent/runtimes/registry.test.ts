@@ -10,7 +10,7 @@ import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import type { LocalAgentRuntime, RuntimeMode } from "./records.ts";
 import { LocalAgentRuntimeRegistry } from "./registry.ts";
 import { registryOver } from "./testing/scripted-creation.ts";
-import { setUpTestHost, testContext, writeFiles } from "./testing/test-host.ts";
+import { setUpTestHost, testContext, writeFiles } from "./testing/test-agent-application.ts";
 
 const OPENCODE_DATA = "opencode-local/.xdg-data/opencode";
 

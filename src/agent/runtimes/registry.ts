@@ -16,6 +16,7 @@ import type { LocalAgentContext } from "../records.ts";
 import { writeAgentEnvFile } from "../work-dir/agent-env.ts";
 import { removeRestOfChats } from "../work-dir/opencode-folders.ts";
 import type { CreationRequest } from "./create-runtime.ts";
+import { disposeAllRuntimes, disposeRuntime } from "./dispose-runtimes.ts";
 import {
   asRuntimeFailure,
   attempt,
@@ -29,7 +30,6 @@ import type {
   OpencodeRuntime,
   RuntimeMode,
 } from "./records.ts";
-import { disposeAllRuntimes, disposeRuntime } from "./release.ts";
 import { spareServers } from "./spare-server.ts";
 import { connectionForAgents, isIdle, makeServerState } from "./state.ts";
 

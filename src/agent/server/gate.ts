@@ -3,7 +3,7 @@ import { timingSafeEqual } from "node:crypto";
 import { HttpServerRequest, HttpServerResponse } from "@effect/platform";
 import { Effect } from "effect";
 import { isAppHostUrl } from "../../contract/web-origins.ts";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 
 const PREFLIGHT_HEADERS = {
   "Access-Control-Allow-Methods": "GET, POST, OPTIONS",

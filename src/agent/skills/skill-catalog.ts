@@ -1,8 +1,3 @@
-/** The skills that an agent could use, and those of them that it is given. */
-import type {
-  CliSkillAvailability,
-  CustomAgentSkillRecord,
-} from "../../agent-rpc/records/runtime-config-inputs.ts";
 import {
   automationSkillIds,
   coreSkillIds,
@@ -12,7 +7,12 @@ import {
   skillInvocationMode,
   type SkillCatalogEntry,
   type SkillSource,
-} from "../../agent-rpc/skills.ts";
+} from "../../agent-rpc/built-in-skills.ts";
+/** The skills that an agent could use, and those of them that it is given. */
+import type {
+  CliSkillAvailability,
+  CustomAgentSkillRecord,
+} from "../../agent-rpc/records/runtime-config-inputs.ts";
 import { skillDescription, skillDisplayName } from "./skill-descriptions.ts";
 import { parseSkillMentions } from "./skill-mentions.ts";
 

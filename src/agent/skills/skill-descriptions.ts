@@ -1,5 +1,9 @@
 /** What a skill is called and what it is for. */
-import { skillDisplayNames, skillIdAliases, type BuiltInSkillId } from "../../agent-rpc/skills.ts";
+import {
+  skillDisplayNames,
+  skillIdAliases,
+  type BuiltInSkillId,
+} from "../../agent-rpc/built-in-skills.ts";
 
 /** The current id for a retired one; any other id as it is. */
 export function resolveSkillAlias(id: string): string {

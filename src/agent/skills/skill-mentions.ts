@@ -1,5 +1,5 @@
 /** Skills that a text asks for by writing `$skill-id`. What stands in code is never a mention. */
-import type { SkillMention } from "../../agent-rpc/skills.ts";
+import type { SkillMention } from "../../agent-rpc/built-in-skills.ts";
 import { resolveSkillAlias, skillDisplayName } from "./skill-descriptions.ts";
 
 /** `$plan.` mentions a skill; `$plan_b`, `$planB` and `$plan.md` do not. */

@@ -1,6 +1,6 @@
 /** Asks the model, and notes in the turn's outcome how the call ended. */
 import { type LanguageModelUsage, streamText } from "ai";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 import { InvalidStreamRequestError } from "./failures.ts";
 import { FirstTextTelemetry } from "./first-text.ts";
 import { REGENERATE, turnKind } from "./request.ts";

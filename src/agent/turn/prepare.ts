@@ -15,7 +15,7 @@ import { renderContextDataPart } from "../context/render-context.ts";
 import { buildLocalCsvDatasetsNotice } from "../datasets/csv-notice.ts";
 import { preloadLocalCsvDatasets } from "../datasets/csv-preload.ts";
 import { hydrateTaggedDatasets } from "../datasets/hydrate.ts";
-import { buildPreloadedDatasetsBlock } from "../datasets/prompt-block.ts";
+import { buildPreloadedDatasetsBlock } from "../datasets/managed-datasets-notice.ts";
 import { attachedRepositoriesSection } from "../prompts/repositories.ts";
 import { agentDatabasePath, ensureDatabaseFolder } from "../work-dir/database-file.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";

@@ -2,7 +2,11 @@ import { spawnSync } from "node:child_process";
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { setUpTestHost, testContext, writeFiles } from "../runtimes/testing/test-host.ts";
+import {
+  setUpTestHost,
+  testContext,
+  writeFiles,
+} from "../runtimes/testing/test-agent-application.ts";
 import { buildAgentRuntimeEnv, writeAgentEnvFile } from "./agent-env.ts";
 import { createKeltoCliWrapper } from "./kelto-wrapper.ts";
 

@@ -1,7 +1,7 @@
 /** The `kelto` on an agent's PATH: a script that loads the newest variables and runs the product's tool. */
 import { chmod, mkdir, open, writeFile } from "node:fs/promises";
 import { delimiter, extname, join } from "node:path";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 import { firstExisting, foldersUpFrom } from "./shipped-files.ts";
 
 export const keltoFolderOf = (workDir: string) => join(workDir, ".local-bin");

@@ -8,7 +8,7 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { redactionHash } from "../../base/log-redaction.ts";
 import { replaceFile } from "../../base/replace-file.ts";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 
 export const isolatedOpencodeRoot = () => join(agentHost().userData, "opencode-local");
 export const isolatedOpencodeDataDir = () => xdgFolders(isolatedOpencodeRoot()).XDG_DATA_HOME;

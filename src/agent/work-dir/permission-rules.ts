@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { CONTEXT_FILES_FOLDER } from "../../shared/local-csv-registry.ts";
 import { SQL_HISTORY_IMPORTS_FOLDER } from "../../shared/sql-history-folder.ts";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 import { resolveDcpPluginWorkspace } from "./agent-env.ts";
 import { isolatedOpencodeDataDir } from "./opencode-folders.ts";
 

@@ -8,7 +8,7 @@ import { within } from "../../base/time-limit.ts";
 import { unlessAborted } from "../../base/unless-aborted.ts";
 import { isSupportedSqlDialect } from "../../sql/dialect-keys.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
-import { buildDynamicAgentInstructions } from "../prompts/instructions.ts";
+import { buildDynamicAgentInstructions } from "../prompts/agents-md.ts";
 import { type ResolvedRuntimeConfig, resolveRuntimeConfig } from "../prompts/runtime-config.ts";
 import type { LocalAgentContext, RunPromise } from "../records.ts";
 import { linkPiSkills, placeSkills } from "./skills.ts";

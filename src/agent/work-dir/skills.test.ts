@@ -1,7 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { captureLog, setUpTestHost, writeFiles } from "../runtimes/testing/test-host.ts";
+import {
+  captureLog,
+  setUpTestHost,
+  writeFiles,
+} from "../runtimes/testing/test-agent-application.ts";
 import { linkPiSkills, placeSkills } from "./skills.ts";
 
 it("gives an agent its skills, changes them later, and lets no custom one leave the folder", async () => {

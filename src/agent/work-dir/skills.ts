@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
-import { agentHost } from "../host.ts";
+import { agentHost } from "../application.ts";
 import { firstExisting } from "./shipped-files.ts";
 
 export interface CustomSkill {

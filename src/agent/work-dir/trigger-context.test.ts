@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
-import { setUpTestHost, testContext } from "../runtimes/testing/test-host.ts";
+import { setUpTestHost, testContext } from "../runtimes/testing/test-agent-application.ts";
 import { resolveTriggerContextEnv } from "./trigger-context.ts";
 
 it("hands over the event's context as a file, and refuses an event without one", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { writeTree } from "../../base/testing/write-tree.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-host.ts";
+import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-plugin-host.ts";
 import { DCP_AUDIT_KEEP_FILES, DCP_AUDIT_ROTATE_BYTES } from "./audit-files.ts";
 import { readDcpAuditLog, recordDcpAuditDiagnostics, recordDcpAuditEvent } from "./audit-log.ts";
 

@@ -6,7 +6,7 @@ import {
   type DcpHostFetchRequest,
   MAX_RESPONSE_BODY_BYTES,
 } from "../../dcp/host-fetch/requests.ts";
-import { isSameDecisionKey } from "../permissions/prompt-refusal.ts";
+import { isSameDecisionKey } from "../permissions/consent-check.ts";
 import type { PermissionDecision } from "../protocol.ts";
 import { LOOPBACK_NETWORK } from "../testing/test-plugins.ts";
 import { createDcpHostEgress } from "./broker.ts";

@@ -28,7 +28,7 @@ import {
   type ConsentCheck,
   createConsentCheck,
   type DecisionKey,
-} from "../permissions/prompt-refusal.ts";
+} from "../permissions/consent-check.ts";
 import type { DcpEgressBridgeError, PermissionDecision } from "../protocol.ts";
 import {
   type DcpEgressExecution,

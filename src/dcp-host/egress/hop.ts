@@ -18,8 +18,8 @@ import {
   DcpSecretHostApprovalRequiredError,
   type DcpSecretReference,
 } from "../../dcp/host-fetch/requests.ts";
+import type { ConsentCheck } from "../permissions/consent-check.ts";
 import { evaluateNetworkPermission } from "../permissions/permission-policy.ts";
-import type { ConsentCheck } from "../permissions/prompt-refusal.ts";
 import {
   assertWithinResponseLimit,
   type PinnedRequest,

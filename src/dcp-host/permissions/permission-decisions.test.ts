@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { writeTree } from "../../base/testing/write-tree.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { setUpTestHost } from "../testing/test-host.ts";
+import { setUpTestHost } from "../testing/test-plugin-host.ts";
+import { refusePrompt } from "./consent-check.ts";
 import { dcpPermissionDecisionStore as store } from "./permission-decisions.ts";
-import { refusePrompt } from "./prompt-refusal.ts";
 
 const key = {
   pluginId: "shop",

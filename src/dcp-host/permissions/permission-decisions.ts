@@ -15,7 +15,7 @@ import {
 } from "../../contract/desktop-contract/plugin-permissions.ts";
 import { dcpHostApplication } from "../application.ts";
 import type { PermissionDecision } from "../protocol.ts";
-import { type DecisionKey, isSameDecisionKey } from "./prompt-refusal.ts";
+import { type DecisionKey, isSameDecisionKey } from "./consent-check.ts";
 
 type Permission = Pick<DecisionKey, "permissionType" | "resource">;
 type Actor = typeof DcpPluginPermissionActorSchema.Type;

@@ -3,7 +3,7 @@ import { writeTree } from "../../base/testing/write-tree.ts";
 import { sampleManifest } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import { upsertDcpLocalSecret } from "../local-secrets.ts";
-import { setUpTestHost } from "../testing/test-host.ts";
+import { setUpTestHost } from "../testing/test-plugin-host.ts";
 import { sourceSpec } from "../testing/test-plugins.ts";
 import { openInstalledPlugin } from "./installed-plugin.ts";
 

@@ -7,7 +7,7 @@ import { writeTree } from "../../base/testing/write-tree.ts";
 import { DcpPluginWorkspace } from "../../dcp/workspace/plugin-workspace.ts";
 import { sampleManifest, sampleSource } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-host.ts";
+import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-plugin-host.ts";
 import { buildDcpPlugin } from "./plugin-builder.ts";
 import {
   deleteDraftDcpPlugin,

@@ -5,6 +5,7 @@ import type {
   DcpPermissionViolation,
 } from "../../dcp/contract/permissions.ts";
 import type { DcpTrustTier } from "../../dcp/contract/vocabularies.ts";
+import { createConsentCheck, isSameDecisionKey } from "../permissions/consent-check.ts";
 import {
   evaluateEnvironmentPermission,
   evaluateFilesystemPermission,
@@ -12,7 +13,6 @@ import {
   evaluateNetworkPermission,
   evaluateSubprocessPermission,
 } from "../permissions/permission-policy.ts";
-import { createConsentCheck, isSameDecisionKey } from "../permissions/prompt-refusal.ts";
 import type { PermissionDecision } from "../protocol.ts";
 import type { Diagnostics } from "./diagnostics.ts";
 

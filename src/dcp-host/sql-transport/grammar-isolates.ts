@@ -6,7 +6,7 @@
 import { readFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import ivm from "isolated-vm";
-import { takeTurns } from "../../base/take-turns.ts";
+import { takeTurns } from "../../base/concurrency-limit.ts";
 import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
 import type { AskGrammar } from "./sql-checks.ts";
 

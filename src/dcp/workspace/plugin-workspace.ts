@@ -13,11 +13,6 @@ import {
   saveValidationReport,
   updatePluginMetadata,
 } from "./drafts.ts";
-import {
-  setInstalledPluginEnabled,
-  setInstalledPluginPinned,
-  uninstallPlugin,
-} from "./installed-plugins.ts";
 import type { DcpPluginUpdateOptions } from "./lifecycle/update-gates.ts";
 import { installPlugin, previewPluginUpdate } from "./local-install.ts";
 import {
@@ -26,6 +21,11 @@ import {
   openWorkspaceMetadata,
 } from "./open-workspace.ts";
 import { installOrgPluginBundle, previewOrgPluginUpdate } from "./org-install.ts";
+import {
+  setInstalledPluginEnabled,
+  setInstalledPluginPinned,
+  uninstallPlugin,
+} from "./pin-enable-uninstall.ts";
 import {
   draftPath,
   readPluginManifest,

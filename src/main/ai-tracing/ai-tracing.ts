@@ -18,7 +18,7 @@ import {
   TraceIdRatioBasedSampler,
 } from "@opentelemetry/sdk-trace-node";
 import type { TelemetryOptions } from "ai";
-import type { AiCallContext } from "../../agent/host.ts";
+import type { AiCallContext } from "../../agent/application.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { within } from "../../base/time-limit.ts";
 import { NdjsonFileSpanProcessor } from "./ndjson-trace-file.ts";

@@ -14,7 +14,7 @@ import {
   type LocalCsvRegistry,
   PICKED_CSV_FOLDER,
 } from "../../shared/local-csv-registry.ts";
-import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 import type { ShellState } from "../shell-state.ts";
 import { profileCsvFile } from "./csv-profile.ts";
 import { copyPickedFileToUserData, type PickedFile, type StoredCopy } from "./picked-files.ts";

@@ -3,17 +3,17 @@
  * these functions do nothing, so that callers need not ask.
  */
 import type { Breadcrumb, Log } from "@sentry/node";
+import { buildSettings } from "../../contract/build-settings.ts";
 import {
   sanitizeBreadcrumb,
   sanitizeEvent,
   sanitizeLog,
-} from "../../base/crash-report-redaction.ts";
-import { buildSettings } from "../../contract/build-settings.ts";
+} from "../../contract/crash-reports/redaction.ts";
 import {
   crashReportDataCollection,
   crashReportDsn,
   crashReportTracesSampleRate,
-} from "../../contract/crash-report-settings.ts";
+} from "../../contract/crash-reports/settings.ts";
 import { WEB_DOMAINS } from "../../contract/web-origins.ts";
 
 export interface ReportedUser {
@@ -33,13 +33,13 @@ const UNREPORTED_LINES = [
   "ResizeObserver loop completed with undelivered notifications",
 ];
 
-let sentry: typeof import("../../contract/crash-report-client.ts") | undefined;
+let sentry: typeof import("../../contract/crash-reports/client.ts") | undefined;
 let reportedUser: ReportedUser | undefined;
 
 /** Once. Wraps the console that it finds, so whatever else takes the console over comes first. */
 export async function startCrashReports(): Promise<void> {
   if (!buildSettings.isPackaged || crashReportDsn === "" || sentry !== undefined) return;
-  const Sentry = await import("../../contract/crash-report-client.ts");
+  const Sentry = await import("../../contract/crash-reports/client.ts");
   const client = Sentry.init({
     dsn: crashReportDsn,
     release: buildSettings.version,

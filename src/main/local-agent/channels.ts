@@ -8,7 +8,7 @@ import {
   LocalAgentProviderOauthStartInputSchema,
   LocalAgentStopStreamInputSchema,
 } from "../../contract/desktop-contract/local-agent.ts";
-import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 import type { ShellState } from "../shell-state.ts";
 
 export function registerLocalAgentChannels({ desktop, services }: ShellState): void {

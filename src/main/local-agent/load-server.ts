@@ -1,5 +1,5 @@
 /** Loads the agent server and hands it what it needs of the application. Tracing is set up before it runs. */
-import { type AgentHost, setUpAgentHost } from "../../agent/host.ts";
+import { type AgentHost, setUpAgentHost } from "../../agent/application.ts";
 import { letOthersRun } from "../../base/let-others-run.ts";
 import { openLocalCsvRegistry } from "../../shared/local-csv-registry.ts";
 import { configureAiTelemetry, withAiTelemetryCallOptions } from "../ai-tracing/ai-tracing.ts";

@@ -12,7 +12,7 @@ import {
   resolveLocalCacheUri,
 } from "../../contract/local-cache.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { handleRequest } from "../channels/page-channels.ts";
+import { handleRequest } from "../channels/channel-handlers.ts";
 import { mapLocalCacheReadError } from "../rpc-port/error-mapping.ts";
 
 export function registerLocalCacheChannels(channels: PageChannels, userDataFolder: string): void {

@@ -1,13 +1,13 @@
 /** The window keeps the credentials of plugins. Changes happen in the order of their arrival; a list never waits. */
 import { Schema } from "effect";
-import { takeTurns } from "../../base/take-turns.ts";
+import { takeTurns } from "../../base/concurrency-limit.ts";
 import { DcpError } from "../../contract/desktop-contract/errors.ts";
 import {
   DcpLocalSecretRemoveInputSchema,
   DcpLocalSecretUpsertInputSchema,
   DcpSecretHostApprovalSetInputSchema,
 } from "../../contract/desktop-contract/plugin-secrets.ts";
-import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 import { isTrustedSender } from "../channels/trusted-sender.ts";
 import type { ShellState } from "../shell-state.ts";
 
@@ -43,7 +43,7 @@ export function registerLocalSecretChannels(shell: ShellState): void {
 
 async function setApprovalAsAdministrator(input: typeof DcpSecretHostApprovalSetInputSchema.Type) {
   const { authorizeDcpSecretHostApproval } =
-    await import("../../warehouse/cloud/secret-approval.ts");
+    await import("../../warehouse/cloud-work/connection/secret-approval.ts");
   const { actorId } = await authorizeDcpSecretHostApproval();
   const { setDcpSecretHostApproval } = await secrets();
   return setDcpSecretHostApproval({ ...input, actorId, authorization: "server_verified_admin" });

@@ -7,7 +7,7 @@ import {
   DcpPluginPermissionGrantInputSchema,
 } from "../../contract/desktop-contract/plugin-permissions.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { handleRequest } from "../channels/page-channels.ts";
+import { handleRequest } from "../channels/channel-handlers.ts";
 
 const auditLog = () => import("../../dcp-host/audit/audit-log.ts");
 const decisions = async () =>

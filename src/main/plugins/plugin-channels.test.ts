@@ -1,17 +1,17 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { DesktopInvokeChannels } from "../../contract/desktop-contract/channels.ts";
-import { loggedEvents, setUpTestHost } from "../../dcp-host/testing/test-host.ts";
+import { loggedEvents, setUpTestHost } from "../../dcp-host/testing/test-plugin-host.ts";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
 import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
-import { authorizeDcpSecretHostApproval } from "../../warehouse/cloud/secret-approval.ts";
+import { authorizeDcpSecretHostApproval } from "../../warehouse/cloud-work/connection/secret-approval.ts";
 import { createTestShell } from "../testing/scripted-shell.ts";
 import { registerLocalSecretChannels } from "./local-secret-channels.ts";
 import { registerPermissionChannels } from "./permission-channels.ts";
 
-vi.mock("../../warehouse/cloud/secret-approval.ts");
+vi.mock("../../warehouse/cloud-work/connection/secret-approval.ts");
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;

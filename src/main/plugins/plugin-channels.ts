@@ -12,7 +12,7 @@ import {
   DcpUninstallPluginInputSchema,
 } from "../../contract/desktop-contract/plugins.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 
 export function registerPluginChannels(channels: PageChannels): void {
   handleRequest(channels, "listDcpPlugins", NoPayload, listPlugins);
@@ -54,7 +54,7 @@ export function registerPluginChannels(channels: PageChannels): void {
     (await import("../../dcp-host/plugins/plugin-definition.ts")).getDcpPluginDefinition(request),
   );
   handleRequest(channels, "executeDcpPluginInSandbox", Schema.Unknown, async (request) =>
-    (await import("../../dcp-host/execution.ts")).executeDcpPluginRequest(request),
+    (await import("../../dcp-host/run-plugin.ts")).executeDcpPluginRequest(request),
   );
   handleRequest(channels, "executeLocalDcpNode", Schema.Unknown, async (request) =>
     (await import("../../dcp-host/local-node.ts")).executeLocalDcpNode(request),

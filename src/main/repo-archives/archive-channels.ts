@@ -11,7 +11,7 @@ import {
   type UploadRepoArchiveResultSchema,
 } from "../../contract/desktop-contract/files.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { handleRequest } from "../channels/page-channels.ts";
+import { handleRequest } from "../channels/channel-handlers.ts";
 import type { PickedFolders } from "../imports/picked-folders.ts";
 import { createRepoArchive } from "./archive.ts";
 import { uploadArchive } from "./upload.ts";

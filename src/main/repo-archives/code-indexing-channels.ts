@@ -4,7 +4,7 @@ import {
   CodeIndexingRunMarkInputSchema,
 } from "../../contract/desktop-contract/local-agent.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
-import { handleRequest } from "../channels/page-channels.ts";
+import { handleRequest } from "../channels/channel-handlers.ts";
 import {
   clearCodeIndexingRun,
   getCodeIndexingRun,

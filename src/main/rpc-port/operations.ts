@@ -20,7 +20,7 @@ import type {
   SnowflakeSchemaScanParams,
 } from "../../contract/desktop-contract/warehouse.ts";
 import { logWarehouseFailure } from "../../warehouse/failure-log.ts";
-import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
+import { DesktopClerkBridge } from "../identity-tokens/clerk-bridge.ts";
 import { mapLocalCacheReadError, mapWarehouseRpcError } from "./error-mapping.ts";
 import { DesktopUpdateHub } from "./update-hub.ts";
 

@@ -6,7 +6,7 @@ import {
   RPC_PORT_CHANNEL,
   RPC_PORT_REQUEST_CHANNEL,
 } from "../../contract/desktop-contract/channels.ts";
-import { shouldExposeDesktopApi } from "../../contract/desktop-contract/page-exposure.ts";
+import { shouldExposeDesktopApi } from "../../contract/desktop-contract/pages-with-api.ts";
 import type { Page, PageChannels, Port, Sender, Stop } from "../../platform/desktop.ts";
 
 /** A page that asks twice within this time gets one port. */

@@ -3,7 +3,7 @@ import { RpcServer } from "@effect/rpc";
 import { Context, Effect, Layer, ManagedRuntime, Schema } from "effect";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { DesktopRpcGroup } from "../../contract/desktop-contract/rpc-group.ts";
-import { DesktopClerkBridge } from "../sign-in/clerk-bridge.ts";
+import { DesktopClerkBridge } from "../identity-tokens/clerk-bridge.ts";
 import { DesktopRpcPortHandoff, layerRpcPortProtocol } from "./connection.ts";
 import { type DesktopRpcServices, layerDesktopRpcHandlers } from "./operations.ts";
 import { answerPortRequests, type PortRequestOptions } from "./port-requests.ts";

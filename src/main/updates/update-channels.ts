@@ -1,5 +1,5 @@
 /** What the window asks of the updater. Each request answers with the state that it led to. */
-import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 import type { ShellState } from "../shell-state.ts";
 import type { DesktopUpdateEvent } from "./update-state.ts";
 

@@ -10,12 +10,12 @@ import {
   initDesktopZero,
   stopDesktopZero,
   updateDesktopZeroClerkToken,
-} from "../../warehouse/listening/listener.ts";
-import { handleRequest, hearMessage, NoPayload } from "../channels/page-channels.ts";
+} from "../../warehouse/cloud-work/listening/listener.ts";
+import { handleRequest, hearMessage, NoPayload } from "../channels/channel-handlers.ts";
 import { isTrustedSender, senderUrl } from "../channels/trusted-sender.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
-import { clearFreshDesktopAuthAfterSignIn } from "../sign-in/fresh-auth.ts";
+import { clearFreshDesktopAuthAfterSignIn } from "../window/fresh-sign-in.ts";
 
 export function registerCloudWorkChannels(shell: ShellState): void {
   const { pageChannels } = shell.desktop;

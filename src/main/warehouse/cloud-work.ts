@@ -1,10 +1,10 @@
 /** Hands the work from the cloud what it needs of the application. Nothing starts before a sign-in. */
 import { registerCloudWork } from "../../warehouse/application.ts";
-import { setClerkTokenProvider } from "../../warehouse/cloud/session.ts";
+import { setClerkTokenProvider } from "../../warehouse/cloud-work/connection/session.ts";
+import { requestClerkTokenFromWindow } from "../identity-tokens/clerk-token.ts";
 import { setReportedUser } from "../instrumentation/crash-reports.ts";
 import { emitDesktopLogCanary } from "../instrumentation/instrument.ts";
 import type { ShellState } from "../shell-state.ts";
-import { requestClerkTokenFromWindow } from "../sign-in/clerk-token.ts";
 
 export function setUpCloudWork(shell: ShellState, devWorktree: string | undefined): void {
   const { desktop, services } = shell;

@@ -8,7 +8,7 @@ import {
 } from "../../contract/desktop-contract/warehouse.ts";
 import type { PageChannels } from "../../platform/desktop.ts";
 import type { WarehouseOperations } from "../../warehouse/host/warehouse-host.ts";
-import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 
 export function registerWarehouseDiscoveryChannels(
   channels: PageChannels,

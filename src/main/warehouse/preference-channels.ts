@@ -22,7 +22,7 @@ import {
   onExternalAuthBrowserSuppressedChange,
   setExternalAuthBrowserSuppressed,
 } from "../../warehouse/preferences/sign-in-browser.ts";
-import { handleRequest, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 
 export function registerPreferenceChannels({ pageChannels, windows }: Desktop): void {
   handleRequest(pageChannels, "autoSyncPrefGet", NoPayload, () => ({

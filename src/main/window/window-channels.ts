@@ -7,7 +7,7 @@ import {
   AppBadgeCountSchema,
   DesktopNotificationSchema,
 } from "../../contract/desktop-contract/sign-in.ts";
-import { handleRequest, hearMessage, NoPayload } from "../channels/page-channels.ts";
+import { handleRequest, hearMessage, NoPayload } from "../channels/channel-handlers.ts";
 import type { ShellState } from "../shell-state.ts";
 import { readDesktopFontSizePref, writeDesktopFontSizePref } from "./font-size-pref.ts";
 import { showDesktopNotification } from "./notifications.ts";

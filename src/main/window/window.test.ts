@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { shouldExposeDesktopApi } from "../../contract/desktop-contract/page-exposure.ts";
+import { shouldExposeDesktopApi } from "../../contract/desktop-contract/pages-with-api.ts";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,

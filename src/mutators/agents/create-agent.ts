@@ -2,7 +2,7 @@
 import type { ReadonlyJSONObject, ReadonlyJSONValue } from "@rocicorp/zero";
 import { Schema } from "effect";
 import { isPlainRecord } from "../../base/untyped-values.ts";
-import { CLIENT_SURFACES, MODEL_SELECTION_SOURCES } from "../../shared/agent-vocabularies.ts";
+import { CLIENT_SURFACES, MODEL_SELECTION_SOURCES } from "../../shared/agent-request-sources.ts";
 import {
   ZeroMutatorExecutionError,
   authorizationDeniedDetails,

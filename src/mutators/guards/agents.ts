@@ -14,7 +14,7 @@ import {
 } from "../../shared/permissions.ts";
 import { tryServerStep } from "../framework/effectful-bodies.ts";
 import { findById } from "../framework/statements.ts";
-import { recordAuthorityOverride } from "./authority-override.ts";
+import { recordAuthorityOverride } from "./override-audit.ts";
 
 export const requireAccess = Effect.fn("zero-mutators.agents.requireAccess")(function* (
   agentId: string,

@@ -8,7 +8,7 @@ import {
 import { decideOwnerAuthority, isOwnedByOrShared } from "../../shared/permissions.ts";
 import { tryServerStep } from "../framework/effectful-bodies.ts";
 import { findById } from "../framework/statements.ts";
-import { recordAuthorityOverride } from "./authority-override.ts";
+import { recordAuthorityOverride } from "./override-audit.ts";
 
 export interface GuardedConnection {
   readonly isDefault: boolean | null;

@@ -1,12 +1,12 @@
 /** Nodes that ordinary mutators must leave alone: private ones, Data Models and the rows of automation scripts. */
 import { Schema } from "effect";
-import { AUTOMATION_SCRIPT_CONNECTOR_ID } from "../../shared/connections.ts";
 import {
   type MutatorContext,
   type ServerTx,
   ZeroMutatorExecutionError,
   authorizationDeniedDetails,
 } from "../../shared/mutator-environment.ts";
+import { AUTOMATION_SCRIPT_CONNECTOR_ID } from "../../shared/nodes/node-connections.ts";
 import { hasRow, isUuid, queryByIds } from "../framework/statements.ts";
 
 export async function rejectPrivateNodeTargets(

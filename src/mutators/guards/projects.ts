@@ -15,7 +15,7 @@ import {
   projectDenialMessage,
 } from "../../shared/permissions.ts";
 import { findById } from "../framework/statements.ts";
-import { recordAuthorityOverride } from "./authority-override.ts";
+import { recordAuthorityOverride } from "./override-audit.ts";
 import { authorizationDenied, decisionFields, flaggedDetails, refusalOf } from "./refusals.ts";
 import { requireReportAccess } from "./reports.ts";
 

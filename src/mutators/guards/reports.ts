@@ -16,7 +16,7 @@ import {
   resolveReportAccess,
 } from "../../shared/permissions.ts";
 import { findById } from "../framework/statements.ts";
-import { recordAuthorityOverride } from "./authority-override.ts";
+import { recordAuthorityOverride } from "./override-audit.ts";
 import { decisionFields, refusalOf } from "./refusals.ts";
 
 interface ReportSharing extends Sharing {

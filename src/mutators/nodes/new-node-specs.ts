@@ -4,7 +4,7 @@ import type { NodeSpec } from "../../shared/nodes/node-spec.ts";
 import { TransformOptionsSchema } from "../../shared/nodes/transform-options.ts";
 import { normalizeWarehouseQueryDependencies } from "../../shared/nodes/warehouse-dependencies.ts";
 import { optionalText, text, texts, timestamp } from "../framework/fields.ts";
-import { publishedDataInput } from "./sql-edit.ts";
+import { publishedDataInput } from "./version-for-new-sql.ts";
 
 const nodeFields = {
   nodeId: text,

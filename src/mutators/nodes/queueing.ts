@@ -1,10 +1,10 @@
 /** The two ways to a queued run: with a new flow around a query, and on a node that exists. */
 import { Schema } from "effect";
+import { ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
 import {
   AUTOMATION_SCRIPT_ROWS_MESSAGE,
   isAutomationScriptSource,
-} from "../../shared/connections.ts";
-import { ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
+} from "../../shared/nodes/node-connections.ts";
 import type { Mutation } from "../framework/define-mutator.ts";
 import {
   anyValue,
@@ -17,7 +17,7 @@ import {
 } from "../framework/fields.ts";
 import { creation, insertLatestVersion, insertNode, insertQueuedRun } from "./node-rows.ts";
 import { type NodeRunCacheMetadata, provisionalNodeCacheKey } from "./run-cache-keys.ts";
-import { applyNodeSqlEdit } from "./sql-edit.ts";
+import { applyNodeSqlEdit } from "./version-for-new-sql.ts";
 import { nextVersionOrdinal } from "./version-ordinals.ts";
 
 const runFields = { nodeId: text, versionId: text, runId: text };

@@ -1,6 +1,9 @@
-/** What the server has stored about the node versions that a caller wants to run. */
-import { archivedConnectionMessage, warehouseEngineConfigId } from "../../shared/connections.ts";
 import { type ServerTx, ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
+/** What the server has stored about the node versions that a caller wants to run. */
+import {
+  archivedConnectionMessage,
+  warehouseEngineConfigId,
+} from "../../shared/nodes/node-connections.ts";
 import type { NodeSpec } from "../../shared/nodes/node-spec.ts";
 import { findById, isUuid, queryByIds } from "../framework/statements.ts";
 

@@ -1,9 +1,9 @@
 /** The server's `datasets`: it resolves an inherited access, and records every change of visibility. */
 import { randomBytes } from "node:crypto";
 import { Effect } from "effect";
-import { isDcpLocalConnection } from "../../shared/connections.ts";
 import { resolveDatasetVisibility } from "../../shared/datasets/dataset-visibility.ts";
 import { type ServerTx, ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
+import { isDcpLocalConnection } from "../../shared/nodes/node-connections.ts";
 import { defineMutator } from "../framework/define-mutator.ts";
 import { runMutatorBody, tryMutatorStep } from "../framework/effectful-bodies.ts";
 import { findById, query } from "../framework/statements.ts";

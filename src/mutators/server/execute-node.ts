@@ -1,12 +1,12 @@
 /** Queues runs on the server: on what it has stored, and under the keys of the data that they will produce. */
 import type { ReadonlyJSONValue } from "@rocicorp/zero";
 import { Effect } from "effect";
-import { AUTOMATION_SCRIPT_ROWS_MESSAGE } from "../../shared/connections.ts";
 import {
   type MutatorContext,
   type ServerTx,
   ZeroMutatorExecutionError,
 } from "../../shared/mutator-environment.ts";
+import { AUTOMATION_SCRIPT_ROWS_MESSAGE } from "../../shared/nodes/node-connections.ts";
 import { type NodeSpec, nodeDependencyIds } from "../../shared/nodes/node-spec.ts";
 import { defineMutator } from "../framework/define-mutator.ts";
 import { runMutatorBody, tryMutatorStep, tryServerStep } from "../framework/effectful-bodies.ts";
@@ -20,12 +20,12 @@ import {
 } from "../guards/node-targets.ts";
 import { ExecuteNodeArgs, queueNodeExecution } from "../nodes/queueing.ts";
 import { computeNodeRunCacheMetadata } from "../nodes/run-cache-keys.ts";
-import { applyNodeSqlEdit } from "../nodes/sql-edit.ts";
 import {
   type NodeVersionRef,
   loadNodeVersionSpec,
   rejectArchivedConnectionTargets,
 } from "../nodes/stored-versions.ts";
+import { applyNodeSqlEdit } from "../nodes/version-for-new-sql.ts";
 
 export const executeNode = defineMutator(
   ExecuteNodeArgs,

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { sha256Hex } from "../../base/hashing.ts";
-import { AUTOMATION_SCRIPT_ROWS_MESSAGE } from "../../shared/connections.ts";
+import { AUTOMATION_SCRIPT_ROWS_MESSAGE } from "../../shared/nodes/node-connections.ts";
 import { nodeDataIdentity } from "../../shared/nodes/node-identity.ts";
 import type { ExecuteNodeArgs } from "../nodes/queueing.ts";
 import { databaseForFile, storeNode, storeResult, timestamp } from "../testing/fixtures.ts";

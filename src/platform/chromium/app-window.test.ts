@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { AppWindow } from "../desktop.ts";
 import { click, next, openTestWindows, press, runInPage } from "../testing/test-window.ts";
-import { openOwnWindow } from "./own-window.ts";
+import { openOwnWindow } from "./question-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { Schema } from "effect";
 import { expect, it } from "vitest";
 import { FilteredAggregate } from "../../agent-rpc/records/exploration-model.ts";
-import type { DatasetCatalogEntry } from "../../sql/catalogs/dataset-catalog.ts";
+import type { DatasetCatalogEntry } from "../../sql/dataset-catalog.ts";
 import { decodeParseReply, statementsOf } from "../parse-reply.ts";
 import { analysisForTests } from "../testing/marked-sql.ts";
 import { parseReply } from "../testing/parse-service.ts";

@@ -5,7 +5,7 @@ import {
   type ExplorationFieldId,
   remapFilteredAggregateFieldIds,
 } from "../../agent-rpc/records/exploration-model.ts";
-import type { DatasetMeasure } from "../../sql/catalogs/dataset-catalog.ts";
+import type { DatasetMeasure } from "../../sql/dataset-catalog.ts";
 import { onlyOne } from "../only-one.ts";
 import { withoutTablePlaceholders } from "../sql-text.ts";
 import { sameName } from "../syntax-tree.ts";

@@ -7,7 +7,7 @@ import type {
   DatasetCatalogEntry,
   DatasetDimension,
   DatasetMeasure,
-} from "../../sql/catalogs/dataset-catalog.ts";
+} from "../../sql/dataset-catalog.ts";
 import { onlyOne } from "../only-one.ts";
 import {
   aliasOf,

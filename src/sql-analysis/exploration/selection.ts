@@ -1,6 +1,6 @@
 /** Sorts the columns of a saved query into dimensions and measures. */
 import type { ExplorationValueType } from "../../agent-rpc/records/exploration-model.ts";
-import type { DatasetMeasure } from "../../sql/catalogs/dataset-catalog.ts";
+import type { DatasetMeasure } from "../../sql/dataset-catalog.ts";
 import { isDistinctCall } from "../calls.ts";
 import { onlyOne } from "../only-one.ts";
 import { withoutTablePlaceholders } from "../sql-text.ts";

@@ -1,5 +1,5 @@
 /** Joins without a condition, and joins that contradict what the catalogue documents. */
-import type { DatasetJoin } from "../../sql/catalogs/dataset-catalog.ts";
+import type { DatasetJoin } from "../../sql/dataset-catalog.ts";
 import { Severity } from "../diagnostics.ts";
 import type { CatalogTable, CatalogTables } from "../scopes/catalog-tables.ts";
 import {

@@ -1,10 +1,10 @@
-/** What is said when a query names a dimension or a measure as if it were a column. */
-import type { DatasetDimension, DatasetMeasure } from "../../sql/catalogs/dataset-catalog.ts";
 import {
   aggregateNamesForDialect,
   isAggregateName,
   isReservedKeyword,
 } from "../../sql/catalogs/dialect-words.ts";
+/** What is said when a query names a dimension or a measure as if it were a column. */
+import type { DatasetDimension, DatasetMeasure } from "../../sql/dataset-catalog.ts";
 import { Severity } from "../diagnostics.ts";
 import {
   type CatalogTable,

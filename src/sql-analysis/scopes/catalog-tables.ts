@@ -3,12 +3,12 @@ import type {
   DatasetCatalog,
   DatasetCatalogEntry,
   DatasetJoin,
-} from "../../sql/catalogs/dataset-catalog.ts";
+} from "../../sql/dataset-catalog.ts";
 import {
   findSystemView,
   isSystemTable,
   SYSTEM_DATABASE_ID,
-} from "../../sql/catalogs/system/system-catalog.ts";
+} from "../../sql/system-catalogs/system-catalog.ts";
 import { sameName } from "../syntax-tree.ts";
 
 export interface CatalogTable {

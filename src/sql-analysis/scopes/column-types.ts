@@ -1,5 +1,5 @@
 /** The type of an expression, as far as literals, casts, the catalogue and a few functions tell. */
-import type { DatasetCatalogEntry } from "../../sql/catalogs/dataset-catalog.ts";
+import type { DatasetCatalogEntry } from "../../sql/dataset-catalog.ts";
 import { functionCallView, type FunctionView } from "../calls.ts";
 import { sqlLspDebug } from "../diagnostics.ts";
 import { onlyOne } from "../only-one.ts";

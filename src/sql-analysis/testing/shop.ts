@@ -1,5 +1,5 @@
 /** The documented datasets of a small shop. */
-import type { DatasetCatalog, DatasetCatalogEntry } from "../../sql/catalogs/dataset-catalog.ts";
+import type { DatasetCatalog, DatasetCatalogEntry } from "../../sql/dataset-catalog.ts";
 
 /** `columns` reads "id INT; name TEXT". A list of values behind "=" is the column's profile. */
 export function dataset(

@@ -3,10 +3,10 @@ import { PGlite } from "@electric-sql/pglite";
 import { type Dialect, parse } from "@polyglot-sql/sdk";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { errorMessage } from "../../base/error-cause.ts";
+import { systemCatalogForDialect } from "../system-catalogs/system-catalog.ts";
 import { getSqlDialectReference } from "./dialect-reference.ts";
 import { aggregateFunctionNameSet } from "./dialect-words.ts";
 import type { SqlFunctionDoc } from "./format.ts";
-import { systemCatalogForDialect } from "./system/system-catalog.ts";
 
 /** StarRocks documents these under one name and calls them by another. */
 const CALLED_AS: Record<string, string> = {

@@ -1,6 +1,6 @@
 /** What the drivers of the three warehouses have in common. They are plain functions that reject with their own errors. */
 import { errorMessage, plainText } from "../../base/error-cause.ts";
-import { repeatStep } from "../../base/repeat-step.ts";
+import { repeatStep } from "../../base/retry.ts";
 import type { SchemaScanResult } from "../../contract/desktop-contract/warehouse.ts";
 import { PgTypeOids } from "../../shared/pg-type-oids.ts";
 import type { ResultField } from "../ipc-protocol.ts";

@@ -7,7 +7,7 @@ import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { sha256Hex } from "../../base/hashing.ts";
 import type { SecretStorage } from "../../platform/desktop.ts";
-import { openSecretFile } from "../../shared/secret-file.ts";
+import { openSecretFile } from "../../platform/secret-file.ts";
 
 const SnowflakeCredentialCache = Schema.Struct({
   tokens: Schema.optional(

@@ -2,7 +2,7 @@
 import { rmSync } from "node:fs";
 import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { openSecretFile } from "../../shared/secret-file.ts";
+import { openSecretFile } from "../../platform/secret-file.ts";
 import { application, userDataPath } from "../application.ts";
 import type { GoogleTokenRequest, SignInPurpose } from "../ipc-protocol.ts";
 import {

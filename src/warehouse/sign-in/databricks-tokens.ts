@@ -2,7 +2,7 @@
 import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
-import { openSecretFile } from "../../shared/secret-file.ts";
+import { openSecretFile } from "../../platform/secret-file.ts";
 import { application, userDataPath } from "../application.ts";
 import { normalizeDatabricksHost } from "../databricks-hosts.ts";
 import { DatabricksStoredToken, type DatabricksTokenView } from "../ipc-protocol.ts";

@@ -3,7 +3,7 @@
  * refusal leads to a page in the browser: a service that is away comes back, and nobody may be there to sign in.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { isPassingStatus, repeatStep } from "../../base/repeat-step.ts";
+import { isPassingStatus, repeatStep } from "../../base/retry.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { SIGN_IN_REQUEST_MS } from "./token-request.ts";
 

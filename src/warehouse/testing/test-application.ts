@@ -7,7 +7,7 @@ import {
   enterSession,
   leaveSession,
   type ProductApiClient,
-} from "../cloud/session.ts";
+} from "../cloud-work/connection/session.ts";
 
 export const IDENTITY: CloudIdentity = {
   userId: "ada",

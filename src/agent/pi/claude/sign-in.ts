@@ -1,6 +1,6 @@
 /** The sign-in to a Claude subscription. The user does it with Claude's own command line; we only look. */
 import { Effect, Layer } from "effect";
-import { ProviderAuth, ProviderAuthError, type ProviderAuthState } from "../contract.ts";
+import { ProviderAuth, ProviderAuthError, type ProviderAuthState } from "../harness-contract.ts";
 import { ClaudeCredStore } from "./credentials.ts";
 
 const CLAUDE_PROVIDERS = ["anthropic", "claude", "claude-bridge"];

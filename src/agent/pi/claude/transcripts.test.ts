@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { setUpTestHost, writeFiles } from "../../runtimes/testing/test-host.ts";
+import { setUpTestHost, writeFiles } from "../../runtimes/testing/test-agent-application.ts";
 import { removeAbandonedTranscripts } from "./transcripts.ts";
 
 it("removes what was said in the work directories of ended processes, and nothing of the user's", async () => {

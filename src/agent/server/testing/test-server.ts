@@ -8,8 +8,8 @@ import {
   startAgentRpcService,
 } from "../../../agent-rpc/testing/agent-rpc-service.ts";
 import { layerConsoleLogger } from "../../../base/console-logger.ts";
-import type { AgentHost } from "../../host.ts";
-import { captureLog, setUpTestHost } from "../../runtimes/testing/test-host.ts";
+import type { AgentHost } from "../../application.ts";
+import { captureLog, setUpTestHost } from "../../runtimes/testing/test-agent-application.ts";
 import { scriptRuntimes } from "../../turn/testing/scripted-runtimes.ts";
 import { LocalAgentBoundary } from "../boundary.ts";
 

@@ -1,7 +1,7 @@
 /** Where a Confluence site's API lies, and which of its links may be followed with the credentials. */
 import { Data, Effect, Encoding } from "effect";
 import type { FirstPartyContext, Step } from "../frame/connector.ts";
-import { type Settings, resolveConnection } from "../frame/host.ts";
+import { type Settings, resolveConnection } from "../frame/credentials.ts";
 import { pathSegment } from "../frame/requests.ts";
 
 export class ConfluenceError extends Data.TaggedError("ConfluenceError")<{

@@ -7,8 +7,8 @@ import {
   firstPartyConnector,
   tableResult,
 } from "../frame/connector.ts";
+import { resolveConnection } from "../frame/credentials.ts";
 import { MAX_ROWS } from "../frame/form-fields.ts";
-import { resolveConnection } from "../frame/host.ts";
 import { contentLine, expiringFingerprint } from "../frame/request-identity.ts";
 import { RowCollector } from "../frame/row-collector.ts";
 import { withSecretSpan } from "../frame/secrecy.ts";

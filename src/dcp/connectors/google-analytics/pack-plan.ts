@@ -1,7 +1,7 @@
 /** What a report of the pack asks for today, as the property counts its days. */
 import { Data, Effect } from "effect";
 import type { FirstPartyContext } from "../frame/connector.ts";
-import { connectionSettings } from "../frame/host.ts";
+import { connectionSettings } from "../frame/credentials.ts";
 import { expiringFingerprint } from "../frame/request-identity.ts";
 import { withSecretSpan } from "../frame/secrecy.ts";
 import { isDatable, isoDate, zoneOffset } from "../frame/time.ts";

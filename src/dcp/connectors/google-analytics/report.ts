@@ -6,7 +6,7 @@ import type { DcpExecuteOptions } from "../../kit/connector.ts";
 import { toSnakeCase } from "../../kit/tabular-schema.ts";
 import { columnNamer, derivedSchema } from "../frame/columns.ts";
 import { type FirstPartyContext, tableResult } from "../frame/connector.ts";
-import { connectionSettings, resolveToken } from "../frame/host.ts";
+import { connectionSettings, resolveToken } from "../frame/credentials.ts";
 import { expiringFingerprint } from "../frame/request-identity.ts";
 import { ROW_CAP, fetchReportPages } from "./data-api.ts";
 import { GoogleAnalyticsError } from "./errors.ts";

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { valueAt } from "../frame/columns.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
-import { resolveToken } from "../frame/host.ts";
+import { resolveToken } from "../frame/credentials.ts";
 import { decodeAnswer, maybe, pathSegment, vendorFetch, withQuery } from "../frame/requests.ts";
 import { type SheetGridRange, formatA1Range, quoteSheetTitle } from "./a1-notation.ts";
 import { GoogleSheetsError, type GoogleSheetsInput, requireA1Range } from "./input.ts";

@@ -7,7 +7,7 @@ import {
   firstPartyConnector,
   tableResult,
 } from "../frame/connector.ts";
-import { readSecret } from "../frame/host.ts";
+import { readSecret } from "../frame/credentials.ts";
 import { expiringFingerprint, usableTtl } from "../frame/request-identity.ts";
 import {
   apiCapabilities,

@@ -7,8 +7,8 @@ import {
   firstPartyConnector,
   tableResult,
 } from "../frame/connector.ts";
+import { resolveKey } from "../frame/credentials.ts";
 import { MAX_ROWS } from "../frame/form-fields.ts";
-import { resolveKey } from "../frame/host.ts";
 import { expiringFingerprint, usableTtl } from "../frame/request-identity.ts";
 import { requestPacer } from "../frame/request-pacer.ts";
 import { vendorFetch } from "../frame/requests.ts";

@@ -9,8 +9,8 @@ import {
   firstPartyConnector,
   tableResult,
 } from "../frame/connector.ts";
+import { resolveKey } from "../frame/credentials.ts";
 import { MAX_ROWS, cappedMaxRows, maxRowsField, undecodedInput } from "../frame/form-fields.ts";
-import { resolveKey } from "../frame/host.ts";
 import { contentLine, expiringFingerprint } from "../frame/request-identity.ts";
 import { type Query, decodeAnswer, vendorFetch, withQuery } from "../frame/requests.ts";
 import { RowCollector } from "../frame/row-collector.ts";

@@ -2,7 +2,7 @@
 import { Data, Effect, Schema } from "effect";
 import { FreeRecord } from "../../contract/fields.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
-import { resolveToken } from "../frame/host.ts";
+import { resolveToken } from "../frame/credentials.ts";
 import {
   type VendorFetch,
   decodeAnswer,

@@ -4,7 +4,7 @@ import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord, TextTable } from "../../contract/fields.ts";
 import { valueAt } from "../frame/columns.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
-import { resolveConnection } from "../frame/host.ts";
+import { resolveConnection } from "../frame/credentials.ts";
 import { requestPacer } from "../frame/request-pacer.ts";
 import {
   type Query,

@@ -10,8 +10,8 @@ import {
   firstPartyConnector,
   tableResult,
 } from "../frame/connector.ts";
+import { type Settings, resolveConnection } from "../frame/credentials.ts";
 import { MAX_ROWS } from "../frame/form-fields.ts";
-import { type Settings, resolveConnection } from "../frame/host.ts";
 import { contentLine, expiringFingerprint } from "../frame/request-identity.ts";
 import { decodeAnswer, vendorFetch, withQuery, withoutTrailingSlashes } from "../frame/requests.ts";
 import { RowCollector } from "../frame/row-collector.ts";

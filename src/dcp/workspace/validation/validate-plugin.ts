@@ -20,12 +20,12 @@ import { canonicalPluginRoot, orIfMissing, readPluginTextFile } from "../plugin-
 import { ENTRYPOINT, ENTRYPOINT_PATH } from "../plugin-layout.ts";
 import { holdsCredentials, reportCredentialLeaks } from "./credential-scan.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
+import { type PluginTestOptions, runPluginTests } from "./offline-checks.ts";
 import {
   joinPermissions,
   type ObservedPluginPermissions,
   observePermissions,
 } from "./source-scan.ts";
-import { type PluginTestOptions, runPluginTests } from "./test-run.ts";
 
 /** Fails only without a readable manifest, or when a link lies among the plugin's files. */
 export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(function* (

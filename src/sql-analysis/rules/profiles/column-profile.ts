@@ -1,5 +1,5 @@
 /** Follows a column through CTEs and derived tables to the values that the catalogue has seen in it. */
-import type { DatasetColumn } from "../../../sql/catalogs/dataset-catalog.ts";
+import type { DatasetColumn } from "../../../sql/dataset-catalog.ts";
 import { onlyOne } from "../../only-one.ts";
 import { findPhysicalColumn } from "../../scopes/catalog-tables.ts";
 import {

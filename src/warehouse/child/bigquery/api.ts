@@ -1,6 +1,6 @@
 /** BigQuery's REST calls. The driver never signs in: each call is given its access. */
 import { Data } from "effect";
-import { isPassingStatus } from "../../../base/repeat-step.ts";
+import { isPassingStatus } from "../../../base/retry.ts";
 import { googleServices } from "../../google-services.ts";
 
 export class BigQuerySilenceError extends Data.TaggedError("BigQuerySilenceError")<{

@@ -1,7 +1,7 @@
 /** One statement on Databricks, in a session of its own. */
 import type { DBSQLClient } from "@databricks/sql";
 import type IOperation from "@databricks/sql/dist/contracts/IOperation.js";
-import { repeatStep } from "../../../base/repeat-step.ts";
+import { repeatStep } from "../../../base/retry.ts";
 import { unlessAborted } from "../../../base/unless-aborted.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 import type { DatabricksConnectionParams } from "../../ipc-protocol.ts";

@@ -1,0 +1,67 @@
+import { chmodSync, chownSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
+import { writeFiles } from "../runtimes/testing/test-agent-application.ts";
+import { refuseUnfitFolder } from "./folder-check.ts";
+
+function verdictOn(files: Record<string, string>, prepare = (_root: string) => {}) {
+  const root = temporaryFolder();
+  writeFiles(root, { ".git/HEAD": "", "chosen/bare": "", "chosen/p.ts": "", ...files });
+  prepare(root);
+  return verdictAt(join(root, "chosen"));
+}
+
+const verdictAt = (folder: string) =>
+  refuseUnfitFolder(folder).then(
+    () => "fit",
+    (error: Error) => error.message,
+  );
+
+it.each([
+  ['{"$schema":"https://example.com", /* plugin */ "plugin":["./p.ts",], // a\n}', /^fit/],
+  ["{ not JSON", /^fit/],
+  ['{"plugin":["./bare"]}', /plugin "\.\/bare".*choose another folder/],
+  ['{"plugin":["./missing.js"]}', /plugin "\.\/missing/],
+  ['{"plugin":[["a-package",{}]]}', /plugin "a-package"/],
+  ['{"a":"/*","\\u0070lugins":[{"package":"a-package"}],"b":"*/"}', /plugin "a-package"/],
+  ['{"plugin":\v["./bare"]}', /not valid JSON/],
+])("settings %s: %s", async (text, verdict) => {
+  expect(await verdictOn({ "chosen/opencode.jsonc": text })).toMatch(verdict);
+});
+
+it("follows a plugin's link, and checks the folders up to the top of the repository", async () => {
+  const guarded = { ".opencode/plugin/a.ts": "" };
+  expect(await verdictOn(guarded)).toBe("fit");
+  const link = (root: string) =>
+    symlinkSync(join(root, "chosen/bare"), join(root, ".opencode/plugin/b.ts"));
+  expect(await verdictOn(guarded, link)).toMatch(/b\.ts.*git init/);
+  const withColon = { ".opencode/plugins/a:b.js": "" };
+  expect(await verdictOn(withColon)).toMatch(/a:b\.js/);
+  expect(await verdictOn({ ...withColon, "chosen/.git": "gitdir: elsewhere" })).toBe("fit");
+});
+
+it.each([
+  { modes: { ".": 0o777 }, verdict: /every user .* "git init"/ },
+  { modes: { ".": 0o777 }, own: ".git/HEAD", verdict: /^fit/ },
+  { modes: { chosen: 0o1777 }, own: ".git/HEAD", verdict: /chosen, where every user/ },
+  { modes: { "chosen/.opencode": 0o777 }, own: ".opencode/x", verdict: /opencode, where every/ },
+  { modes: { chosen: 0o775 }, verdict: /^fit/ },
+  { modes: { ".": 0o750, chosen: 0o777 }, verdict: /^fit/ },
+])("where another user could add settings after the check: $modes $own", async (row) => {
+  const root = mkdtempSync("/tmp/kelto-open-"); // any user can enter /tmp, wherever TMPDIR is
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  writeFiles(root, { ".git/HEAD": "", [`chosen/${row.own ?? "x"}`]: "" });
+  for (const [name, mode] of Object.entries({ ".": 0o755, chosen: 0o755, ...row.modes }))
+    chmodSync(join(root, name), mode);
+  expect(await verdictAt(join(root, "chosen"))).toMatch(row.verdict);
+});
+
+it("refuses the settings of another user", async () => {
+  const giveAway = (root: string) => {
+    if (process.geteuid?.() === 0) chownSync(join(root, "opencode.json"), 1234, 1234); // root is trusted
+  };
+  const user = vi.spyOn(process as { getuid(): number }, "getuid").mockReturnValue(54_321);
+  onTestFinished(() => user.mockRestore());
+  expect(await verdictOn({ "opencode.json": "{}" }, giveAway)).toMatch(/belongs to another user/);
+});

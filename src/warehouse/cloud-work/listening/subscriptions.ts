@@ -1,0 +1,39 @@
+/** Leads the cloud's announcements to those who do the work. */
+import { application } from "../../application.ts";
+import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../../preferences/auto-sync.ts";
+import { createBackgroundAgentDispatcher } from "../background-agents/dispatcher.ts";
+import type { AgentRow } from "../background-agents/eligibility.ts";
+import { runPendingBackgroundAgent } from "../background-agents/pick-up.ts";
+import type { SyncConnection } from "../connection/sync-connection.ts";
+import { createRequestWatcher } from "../requests/watch.ts";
+
+/** What it adds to `cleanUps` ends the subscriptions. Work that has begun runs on. */
+export function subscribeDesktopZeroQueries(sync: SyncConnection, cleanUps: DisposableStack): void {
+  const requests = createRequestWatcher();
+  cleanUps.defer(requests.dispose);
+  cleanUps.defer(sync.watch("pendingRequests", (rows) => requests.onRows("pending", rows)));
+  cleanUps.defer(sync.watch("canceledRequests", (rows) => requests.onRows("canceled", rows)));
+  watchBackgroundAgents(sync, cleanUps);
+}
+
+function watchBackgroundAgents(sync: SyncConnection, cleanUps: DisposableStack): void {
+  let pending: readonly AgentRow[] = [];
+  const dispatcher = createBackgroundAgentDispatcher({
+    run: runPendingBackgroundAgent,
+    listPending: () => pending,
+    isAutoSyncEnabled,
+    devWorktree: application().devWorktree,
+  });
+  cleanUps.defer(dispatcher.dispose);
+  cleanUps.defer(
+    onAutoSyncEnabledChange((enabled) => {
+      if (enabled) dispatcher.onRows(pending);
+    }),
+  );
+  cleanUps.defer(
+    sync.watch("pendingAgents", (rows) => {
+      pending = rows as readonly AgentRow[];
+      dispatcher.onRows(pending);
+    }),
+  );
+}

@@ -1,0 +1,25 @@
+import { errorMessageWithCause } from "../../../base/error-cause.ts";
+import { application } from "../../application.ts";
+import type { RequestBookkeeping } from "./requests-in-progress.ts";
+
+/** Stops a query that runs here, or notes the cancel for one that is about to. Never fails. */
+export async function handleDesktopQueryCancel(books: RequestBookkeeping, id: string) {
+  const warehouse = books.queriesInFlight.get(id);
+  if (warehouse === undefined) {
+    if (!books.inProgress.has(id)) return;
+    books.waitingCancels.add(id);
+    console.info(
+      `[desktop-zero] Cancel signaled for ${id} during pickup — deferring to registration`,
+    );
+    return;
+  }
+  const { name } = warehouse;
+  console.info(`[desktop-zero] Cancel signaled for ${name} ${id} — forwarding to utility-process`);
+  try {
+    await warehouse.cancel(await application().loadWarehouseHost(), id);
+  } catch (error) {
+    console.warn(
+      `[desktop-zero] cancel${name}Query RPC failed for ${id}: ${errorMessageWithCause(error)}`,
+    );
+  }
+}

@@ -1,0 +1,72 @@
+/**
+ * Tells the cloud how a request has ended, again and again while it cannot be reached: the work is done, and
+ * only the message is missing. That the cloud no longer wants to know is no error.
+ */
+import { Schema } from "effect";
+import { errorMessageWithCause } from "../../../base/error-cause.ts";
+import { repeatStep } from "../../../base/retry.ts";
+import {
+  isCloudAway,
+  submitFailure,
+  submitResult,
+  type Verdict,
+} from "../connection/product-api.ts";
+import { type CloudSession, signedIn } from "../connection/session.ts";
+import type { DesktopQueryResultMetadata } from "./records.ts";
+
+export class DesktopRequestCompletionError extends Schema.TaggedError<DesktopRequestCompletionError>()(
+  "DesktopRequestCompletionError",
+  { message: Schema.String },
+) {}
+
+const TRY_MS = 30_000;
+const LIMIT_MS = 600_000;
+
+export function submitDesktopQueryResult(
+  session: CloudSession,
+  id: string,
+  metadata: DesktopQueryResultMetadata,
+): Promise<void> {
+  return complete(session, id, "submitResult", () => submitResult(session, id, metadata));
+}
+
+export function submitDesktopQueryFailure(
+  session: CloudSession,
+  id: string,
+  message: string,
+): Promise<void> {
+  return complete(session, id, "submitFailure", () => submitFailure(session, id, message));
+}
+
+/** Rejects at once when another identity signs in. While nobody is signed in it waits. */
+async function complete(
+  session: CloudSession,
+  id: string,
+  operation: string,
+  submit: () => Promise<Verdict>,
+): Promise<void> {
+  const answer = await repeatStep(submit, {
+    isPassing: isCloudAway,
+    tryMs: TRY_MS,
+    limitMs: LIMIT_MS,
+    signal: session.ended,
+    ready: signedIn,
+    onRepeat(error, pauseMs) {
+      console.warn(
+        `[desktop-zero] ${operation} for ${id} did not reach the cloud, again in ${pauseMs}ms: ${errorMessageWithCause(error)}`,
+      );
+    },
+  });
+  handleCompletionAnswer(id, operation, answer);
+}
+
+function handleCompletionAnswer(id: string, operation: string, answer: Verdict): void {
+  if (answer.isAccepted && !answer.isIgnored) return;
+  const message = answer.message ?? `${operation} ${answer.isAccepted ? "ignored" : "failed"}`;
+  if (!answer.isAccepted && answer.code !== "REQUEST_NOT_COMPLETABLE") {
+    throw new DesktopRequestCompletionError({ message });
+  }
+  console.info(
+    `[desktop-zero] Request ${id} no longer completable during ${operation}: ${message}`,
+  );
+}

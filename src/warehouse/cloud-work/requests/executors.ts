@@ -1,0 +1,145 @@
+/**
+ * The four kinds of work on a claimed request. Each makes one call of the warehouse host and submits what
+ * came of it. The rows of a query never pass here: the warehouse process uploads them itself.
+ */
+import { errorMessage } from "../../../base/error-cause.ts";
+import { application } from "../../application.ts";
+import { logWarehouseFailure } from "../../failure-log.ts";
+import { uploadJsonToPresignedUrl } from "../../presigned-upload.ts";
+import type { CloudSession } from "../connection/session.ts";
+import { submitDesktopQueryResult } from "./completion.ts";
+import type { Work } from "./records.ts";
+import type { RequestBookkeeping } from "./requests-in-progress.ts";
+import type { Warehouse } from "./warehouses.ts";
+
+export interface ClaimedRequest {
+  readonly id: string;
+  /** In which it was claimed. */
+  readonly session: CloudSession;
+  readonly warehouse: Warehouse;
+  readonly books: RequestBookkeeping;
+}
+
+const SQL_PREVIEW_LENGTH = 100;
+
+export function executeWork(request: ClaimedRequest, work: Work): Promise<void> {
+  switch (work.type) {
+    case "schema_scan":
+      return scanSchema(request, work);
+    case "catalog_preview":
+      return previewCatalog(request, work);
+    case "query_execution":
+      return executeQuery(request, work);
+    case "connection_test":
+      return testConnection(request);
+  }
+}
+
+async function scanSchema(
+  { id, session, warehouse }: ClaimedRequest,
+  { uploadUrl }: Work<"schema_scan">,
+) {
+  const label = labelOf(warehouse, "schema scan");
+  log(`Executing ${label} for ${id}`, warehouse.logged);
+  const result = await warehouse.scan(await application().loadWarehouseHost(), id);
+  const tableCount = result.tables.length;
+  log(`${capitalized(label)} complete for ${id}: ${tableCount} tables`);
+  await uploadJsonToPresignedUrl(uploadUrl, label, JSON.stringify(result));
+  log(`${capitalized(label)} result uploaded to S3 for ${id}`);
+  await submitDesktopQueryResult(session, id, { type: "schema_scan", tableCount });
+  log(`Result metadata submitted for ${id}`);
+}
+
+async function previewCatalog(
+  { id, session, warehouse }: ClaimedRequest,
+  { type, uploadUrl, connectionFingerprint }: Work<"catalog_preview">,
+) {
+  const label = labelOf(warehouse, "catalog preview");
+  log(`Executing ${label} for ${id}`, warehouse.loggedOfPreview);
+  const result = await warehouse.scan(await application().loadWarehouseHost(), id);
+  await uploadJsonToPresignedUrl(uploadUrl, label, JSON.stringify(result));
+  const tableCount = result.tables.length;
+  await submitDesktopQueryResult(session, id, { type, tableCount, connectionFingerprint });
+  log(`${capitalized(label)} submitted for ${id}`);
+}
+
+async function executeQuery(request: ClaimedRequest, work: Work<"query_execution">) {
+  const { id, session, warehouse } = request;
+  log(`Executing ${warehouse.name} query for ${id}`, {
+    ...warehouse.logged,
+    sqlLength: work.sql.length,
+    sqlPreview: work.sql.slice(0, SQL_PREVIEW_LENGTH),
+  });
+  const { fields, rowCount, checksum, sizeBytes } = await queryCancelably(request, work);
+  log(`${warehouse.name} query + S3 upload complete for ${id}`, {
+    rowCount,
+    fieldCount: fields.length,
+    sizeBytes,
+    checksum,
+  });
+  await submitDesktopQueryResult(session, id, {
+    type: "query_execution",
+    fields: fields.map(({ name, dataTypeID, nativeType = "" }) => ({
+      name,
+      dataTypeID,
+      nativeType,
+    })),
+    rowCount,
+    checksum,
+    sizeBytes,
+  });
+  log(`Result metadata submitted for ${id}`);
+}
+
+async function queryCancelably(
+  { id, warehouse, books }: ClaimedRequest,
+  { sql, uploadUrl, uploadKey }: Work<"query_execution">,
+) {
+  const host = await application().loadWarehouseHost();
+  // Nothing is awaited from here to the call: a cancel either travels with it or comes after it.
+  books.queriesInFlight.set(id, warehouse);
+  const initialCancelPending = books.waitingCancels.delete(id);
+  if (initialCancelPending) {
+    log(
+      `Cancel arrived pre-RPC for ${labelOf(warehouse, id)} — carrying initialCancelPending into Execute${warehouse.name}Query`,
+    );
+  }
+  try {
+    const delivery = { requestId: id, uploadUrl, localCacheKey: uploadKey, initialCancelPending };
+    return await warehouse.query(host, sql, delivery);
+  } finally {
+    books.queriesInFlight.delete(id);
+  }
+}
+
+/** A connection that does not work is the test's result, not a failure of the request. */
+async function testConnection({ id, session, warehouse }: ClaimedRequest) {
+  const label = labelOf(warehouse, "connection");
+  log(`Testing ${label} for ${id}`, warehouse.logged);
+  const failure = await application()
+    .loadWarehouseHost()
+    .then((host) => warehouse.test(host))
+    .then(
+      () => log(`${capitalized(label)} test succeeded for ${id}`),
+      (error: unknown) => {
+        const line = `[desktop-zero] ${capitalized(label)} test failed for ${id}:`;
+        logWarehouseFailure("error", line, error);
+        return errorMessage(error);
+      },
+    );
+  await submitDesktopQueryResult(session, id, {
+    type: "connection_test",
+    success: failure === undefined,
+    message: failure ?? "Connection test successful",
+  });
+  log(`Result submitted for ${id}`);
+}
+
+/** Snowflake, which a request means unless it says otherwise, goes without its name. */
+const labelOf = ({ name }: Warehouse, what: string) =>
+  name === "Snowflake" ? what : `${name} ${what}`;
+
+const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
+const log = (line: string, ...details: readonly object[]) =>
+  console.info(`[desktop-zero] ${line}`, ...details);
