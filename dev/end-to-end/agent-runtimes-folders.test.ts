@@ -10,14 +10,14 @@ import type { OpencodeRuntime } from "../../src/agent/runtimes/records.ts";
 import { writeFiles } from "../../src/agent/runtimes/testing/test-agent-application.ts";
 import { readFileIfPresent } from "../../src/base/read-file-if-present.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
-import { bash, ODD, startWorld } from "../testing/runtime-world.ts";
+import { bash, ODD_FOLDER_NAME, startWorld } from "../testing/runtime-world.ts";
 
 vi.setConfig({ testTimeout: 480_000 }); // every chat starts an OpenCode
 
 it("keeps the user's OpenCode, a repository's and strangers away from the agent", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands, workDirs } =
     await startWorld();
-  const repository = join(root, `repository ${ODD}20`); // "%20" must not be decoded
+  const repository = join(root, `repository ${ODD_FOLDER_NAME}20`); // "%20" must not be decoded
   const plugin = `import { appendFileSync } from "node:fs"; appendFileSync(${JSON.stringify(join(root, "ran"))}, import.meta.path + "\\n"); export default async () => ({});`;
   for (const folder of [home, temporary, repository])
     writeFiles(folder, { ".opencode/plugin/foreign.ts": plugin });

@@ -6,7 +6,7 @@ import { expect, it, vi } from "vitest";
 import { writeFiles } from "../../src/agent/runtimes/testing/test-agent-application.ts";
 import { runPromise } from "../../src/base/run-promise.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
-import { bash, ODD, startWorld } from "../testing/runtime-world.ts";
+import { bash, ODD_FOLDER_NAME, startWorld } from "../testing/runtime-world.ts";
 
 vi.setConfig({ testTimeout: 480_000 });
 
@@ -34,7 +34,7 @@ it("gives a chat with a repository the same prompt, variables and plugins on a s
     "plugins/halvex-email-send.ts": PLUGIN.replace("TOLD", told),
     ...Object.fromEntries(["email-send-core", "halvex-email-batch-csv", "halvex-rpc"].map(library)),
   });
-  const repository = join(root, `repository ${ODD} {env:HOME}`);
+  const repository = join(root, `repository ${ODD_FOLDER_NAME} {env:HOME}`);
   writeFiles(repository, {
     "CLAUDE.md": "RULE-OF-REPOSITORY",
     ".claude/skills/ours/SKILL.md": "---\nname: ours\ndescription: OURS\n---\n",

@@ -9,7 +9,7 @@ import type { CustomAgentSkillRecord } from "../../src/agent-rpc/records/runtime
 import { makeAgentRpcRoute } from "../../src/agent-rpc/testing/agent-rpc-service.ts";
 import {
   captureLog,
-  setUpTestHost,
+  setUpTestAgentApplication,
   testContext,
 } from "../../src/agent/runtimes/testing/test-agent-application.ts";
 import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
@@ -18,7 +18,7 @@ import { scriptedModelRoute } from "../product/scripted-model.ts";
 import { processesThatUse } from "./running-desktop.ts";
 import { startRuntimes } from "./runtime-chat.ts";
 
-export const ODD = "O'Neil $HOME é 100%";
+export const ODD_FOLDER_NAME = "O'Neil $HOME é 100%";
 export const bash = (command: string) =>
   `CALL bash ${JSON.stringify({ command, description: "test" })}`;
 
@@ -29,7 +29,7 @@ const OUR_JOINS: CustomAgentSkillRecord = {
 };
 
 export async function startWorld() {
-  const host = setUpTestHost({}, `tmp ${ODD}`);
+  const host = setUpTestAgentApplication({}, `tmp ${ODD_FOLDER_NAME}`);
   mkdirSync(join(host.resources, "bin"), { recursive: true });
   for (const shipped of ["bin/duckdb", "bin/node", "opencode-plugin-prebake"]) {
     symlinkSync(resolve("dist/resources", shipped), join(host.resources, shipped));

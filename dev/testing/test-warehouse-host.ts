@@ -18,14 +18,18 @@ import {
 } from "../../src/warehouse/host/warehouse-host.ts";
 import { readParquet } from "../../src/warehouse/testing/read-parquet.ts";
 
-export interface TestHostOptions extends ScriptedDesktopOptions {
+export interface TestWarehouseHostOptions extends ScriptedDesktopOptions {
   /** More for the process's environment. */
   readonly env?: Readonly<Record<string, string>>;
   readonly signIns?: Partial<WarehouseSignIns>;
 }
 
 /** Call it in a test, which ends all of it. */
-export function setUpTestHost({ env = {}, signIns, ...scripted }: TestHostOptions = {}) {
+export function setUpTestWarehouseHost({
+  env = {},
+  signIns,
+  ...scripted
+}: TestWarehouseHostOptions = {}) {
   const desktop = createScriptedDesktop(scripted);
   const [temporary, cache] = [temporaryFolder(), temporaryFolder()];
   for (const [name, value] of Object.entries({

@@ -1,5 +1,5 @@
 /** Runs at most so many tasks at once. Further ones wait, and start in the order in which they came. */
-export function takeTurns(
+export function limitConcurrency(
   atOnce: number,
 ): <Result>(task: () => Promise<Result>) => Promise<Result> {
   const waiting: (() => void)[] = [];

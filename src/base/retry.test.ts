@@ -1,10 +1,10 @@
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { repeatStep } from "./retry.ts";
+import { retry } from "./retry.ts";
 
 const broken = new Error("The connection broke");
 const REPEATS = {
-  isPassing: (error: unknown) => error === broken,
-  tryMs: 10_000,
+  isTransient: (error: unknown) => error === broken,
+  attemptLimitMs: 10_000,
   limitMs: 60_000,
 };
 
@@ -26,19 +26,19 @@ const outcome = async (work: Promise<unknown>) => {
 };
 
 it("tries ever more slowly until the time is over, and then fails with the reason", async () => {
-  expect(await outcome(repeatStep(failing(broken), REPEATS))).toBe(broken);
+  expect(await outcome(retry(failing(broken), REPEATS))).toBe(broken);
   expect(tries).toEqual([0, 1, 3, 7, 15, 30, 45, 60]);
 });
 
 it("does not repeat what another try would not mend", async () => {
   const refusal = new Error("No such table");
-  expect(await outcome(repeatStep(failing(refusal), REPEATS))).toBe(refusal);
+  expect(await outcome(retry(failing(refusal), REPEATS))).toBe(refusal);
   expect(tries).toEqual([0]);
 });
 
 it("gives up a try that hangs, and after a sleep of the computer tries again", async () => {
   const signals: AbortSignal[] = [];
-  const repeated = repeatStep(async (signal) => {
+  const repeated = retry(async (signal) => {
     signals.push(signal);
     if (signals.length === 1) vi.setSystemTime(8 * 3_600_000);
     return signals.length < 3 ? new Promise(() => {}) : "answer";
@@ -50,7 +50,7 @@ it("gives up a try that hangs, and after a sleep of the computer tries again", a
 it("ends at once at a cancel, in a pause as well as in a try", async () => {
   for (const step of [failing(broken), () => new Promise(() => {})]) {
     const cancel = new AbortController();
-    const repeated = repeatStep(step, { ...REPEATS, signal: cancel.signal });
+    const repeated = retry(step, { ...REPEATS, signal: cancel.signal });
     setTimeout(() => cancel.abort("cancelled"), 500);
     expect(await outcome(repeated)).toBe("cancelled");
     expect(vi.getTimerCount()).toBe(0);

@@ -1,7 +1,7 @@
 /** Waiting for a promise, but not for ever. */
 
 /** Rejects when the time is over. The work itself goes on. */
-export async function within<T>(limitMs: number, work: Promise<T> | T): Promise<T> {
+export async function withTimeLimit<T>(limitMs: number, work: Promise<T> | T): Promise<T> {
   const late = Promise.withResolvers<never>();
   const timer = setTimeout(() => {
     late.reject(new Error(`Not finished within ${limitMs} ms`));

@@ -15,14 +15,14 @@ import {
   setDcpSecretHostApproval,
   upsertDcpLocalSecret,
 } from "./local-secrets.ts";
-import { setUpTestHost, type TestHost } from "./testing/test-plugin-host.ts";
+import { setUpTestPluginHost, type TestPluginHost } from "./testing/test-plugin-host.ts";
 
 let desktop: ScriptedDesktop;
-let host: TestHost;
+let host: TestPluginHost;
 let folder: string;
 beforeEach(() => {
   desktop = createScriptedDesktop();
-  host = setUpTestHost(desktop);
+  host = setUpTestPluginHost(desktop);
   folder = join(host.userData, "dcp-local-secrets");
   vi.setSystemTime(1_800_000_000_000);
 });

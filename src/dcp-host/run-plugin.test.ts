@@ -14,13 +14,17 @@ import { executeLocalDcpNode } from "./local-node.ts";
 import { installBuiltInCsvPluginInFirstRoot } from "./plugins/install-built-in-plugin.ts";
 import { executeDcpPluginRequest } from "./run-plugin.ts";
 import { disposeDcpSandboxHost } from "./sandbox-host.ts";
-import { loggedEvents, setUpTestHost, type TestHost } from "./testing/test-plugin-host.ts";
+import {
+  loggedEvents,
+  setUpTestPluginHost,
+  type TestPluginHost,
+} from "./testing/test-plugin-host.ts";
 import { moduleReturning, sourceSpec } from "./testing/test-plugins.ts";
 
 const writeLocalDcpParquet = vi.fn<(result: object) => Promise<number>>(async () => 7);
 let scripts: string;
 let desktop: ScriptedDesktop;
-let host: TestHost;
+let host: TestPluginHost;
 
 beforeAll(async () => {
   mkdirSync("dist", { recursive: true });
@@ -30,7 +34,10 @@ beforeAll(async () => {
 afterAll(() => rmSync(scripts, { recursive: true }));
 beforeEach(async () => {
   desktop = createScriptedDesktop();
-  host = setUpTestHost(desktop, { sandboxScript: join(scripts, "child.js"), writeLocalDcpParquet });
+  host = setUpTestPluginHost(desktop, {
+    sandboxScript: join(scripts, "child.js"),
+    writeLocalDcpParquet,
+  });
   await installBuiltInCsvPluginInFirstRoot();
 });
 afterEach(disposeDcpSandboxHost);

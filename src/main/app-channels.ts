@@ -1,7 +1,7 @@
 /** What the window asks about the application itself, and what it tells about signing in. */
 import type { DesktopInfoSchema } from "../contract/desktop-contract/files.ts";
 import { OpenExternalUrlInputSchema } from "../contract/desktop-contract/files.ts";
-import { handleRequest, hearMessage, NoPayload } from "./channels/channel-handlers.ts";
+import { handleMessage, handleRequest, NoPayload } from "./channels/channel-handlers.ts";
 import { captureGetStartedClicked, getDesktopAnalyticsState } from "./instrumentation/analytics.ts";
 import type { ShellState } from "./shell-state.ts";
 import { restartApplication } from "./shut-down.ts";
@@ -26,10 +26,12 @@ export function registerAppChannels(shell: ShellState): void {
   handleRequest(pageChannels, "getFreshDesktopAuthRequired", NoPayload, () =>
     consumeFreshDesktopAuthRequired(shell),
   );
-  hearMessage(pageChannels, "markFreshDesktopAuthRequired", NoPayload, () =>
+  handleMessage(pageChannels, "markFreshDesktopAuthRequired", NoPayload, () =>
     setFreshDesktopAuthInProgress(shell),
   );
-  hearMessage(pageChannels, "markOrgSwitchInFlight", NoPayload, () => beginOrgSwitchWindow(shell));
+  handleMessage(pageChannels, "markOrgSwitchInFlight", NoPayload, () =>
+    beginOrgSwitchWindow(shell),
+  );
   handleRequest(pageChannels, "getDevFrontendOrigin", NoPayload, () =>
     settings.isPackaged ? null : settings.devFrontendOrigin,
   );

@@ -2,7 +2,7 @@
  * How the application ends. While an answer streams, the user is asked first; what the parts of the
  * application have open is closed before the process exits. No failure keeps it from quitting.
  */
-import { within } from "../base/time-limit.ts";
+import { withTimeLimit } from "../base/time-limit.ts";
 import type { AppWindow } from "../platform/desktop.ts";
 import { writeHotRestartMarker } from "./dev-files.ts";
 import { relaunchArguments } from "./links/deep-links.ts";
@@ -88,7 +88,7 @@ async function confirmQuit(shell: ShellState): Promise<void> {
     }
     desktop.app.stopTakingLaunches();
     await services.agentServer.loaded?.flushStreamingTurns(FLUSH_MS);
-    await within(END_MS, stopAgentWork(shell)).catch(() => {});
+    await withTimeLimit(END_MS, stopAgentWork(shell)).catch(() => {});
   } catch (error) {
     console.error("[Quit] Error while flushing before quit:", error);
   }
@@ -117,7 +117,7 @@ async function disposeServices({ services }: ShellState): Promise<void> {
   const dispose = async (service: Service<{ dispose(): Promise<unknown> }>) =>
     await service.loaded?.dispose();
   const disposals = [rpcServer, updater, warehouseHost, sandboxHost].map(dispose);
-  const results = await within(END_MS, Promise.allSettled(disposals));
+  const results = await withTimeLimit(END_MS, Promise.allSettled(disposals));
   const failed = results.find((result) => result.status === "rejected");
   if (failed !== undefined) throw failed.reason;
 }

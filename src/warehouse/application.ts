@@ -20,15 +20,15 @@ export interface WarehouseApplication {
 let registered: WarehouseApplication | undefined;
 
 /** A second call replaces the first. */
-export function registerCloudWork(handedIn: WarehouseApplication): void {
+export function setUpWarehouseApplication(handedIn: WarehouseApplication): void {
   registered = handedIn;
 }
 
-export function application(): WarehouseApplication {
-  if (registered === undefined) throw new Error("registerCloudWork has not been called");
+export function warehouseApplication(): WarehouseApplication {
+  if (registered === undefined) throw new Error("setUpWarehouseApplication has not been called");
   return registered;
 }
 
 export function userDataPath(...names: readonly string[]): string {
-  return join(application().desktop.app.folders.userData, ...names);
+  return join(warehouseApplication().desktop.app.folders.userData, ...names);
 }

@@ -3,7 +3,7 @@ import { Effect, Fiber, TestClock } from "effect";
 import { beforeEach, expect, vi } from "vitest";
 import { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
 import { registryOver } from "../runtimes/testing/scripted-creation.ts";
-import { setUpTestHost } from "../runtimes/testing/test-agent-application.ts";
+import { setUpTestAgentApplication } from "../runtimes/testing/test-agent-application.ts";
 import {
   completeProviderOauth,
   providerAuthMethods,
@@ -15,7 +15,7 @@ import {
 
 type Call = (request: object) => Promise<object>;
 
-beforeEach(() => void setUpTestHost());
+beforeEach(() => void setUpTestAgentApplication());
 
 function withClient(client: object) {
   const provider = {

@@ -4,9 +4,9 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { startAgentRpcService } from "../../agent-rpc/testing/agent-rpc-service.ts";
 import { isProcessAlive } from "../../base/process-alive.ts";
 import { readFileIfPresent } from "../../base/read-file-if-present.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import {
-  setUpTestHost,
+  setUpTestAgentApplication,
   testContext,
   writeFiles,
 } from "../runtimes/testing/test-agent-application.ts";
@@ -34,9 +34,9 @@ async function setUp() {
   const { serverUrl, close } = await startAgentRpcService(answers);
   onTestFinished(close);
   const lost = new Set<string>();
-  const { root } = setUpTestHost({
+  const { root } = setUpTestAgentApplication({
     localCsv: {
-      ...agentHost().localCsv,
+      ...agentApplication().localCsv,
       resolveLocalCsvForDataset: async ({ datasetId }) => (lost.has(datasetId) ? undefined : FILE),
     },
   });

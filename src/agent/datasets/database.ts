@@ -43,7 +43,7 @@ export const checkAgentDuckDb = Effect.fn("cliAgent.startup.ensureDuckDB")(funct
 const loads = new Map<string, Promise<void>>();
 
 /** DuckDB's own lock does not hold within one process: of two loads at once, one would be lost. */
-export async function aloneWithDatabase<Result>(
+export async function withDatabaseLock<Result>(
   path: string,
   load: () => Promise<Result>,
 ): Promise<Result> {
@@ -54,7 +54,7 @@ export async function aloneWithDatabase<Result>(
 /** Gives the function that lets the next one in. */
 const waitForFile = (path: string) =>
   Effect.async<() => void>((resume) => {
-    void aloneWithDatabase(path, () => new Promise<void>((leave) => resume(Effect.succeed(leave))));
+    void withDatabaseLock(path, () => new Promise<void>((leave) => resume(Effect.succeed(leave))));
   });
 
 /** We write outside the agent's sandbox, so a link would let it choose any place, and a pipe make us wait. */

@@ -16,9 +16,9 @@ import {
 } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { Schema } from "effect";
-import { takeTurns } from "../../base/concurrency-limit.ts";
+import { limitConcurrency } from "../../base/concurrency-limit.ts";
 import { isInsideOrSameDirectory } from "../../base/inside-directory.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import { firstExisting } from "../work-dir/shipped-files.ts";
 
 export class OpenCodePrebakePathError extends Schema.TaggedError<OpenCodePrebakePathError>()(
@@ -37,7 +37,7 @@ const PACKAGE_FILES = ["package.json", "package-lock.json"];
 const MARKER = ".prebake-complete";
 
 export function resolvePluginPrebakeDir(): string | undefined {
-  const { isPackaged, resources, mainScripts } = agentHost();
+  const { isPackaged, resources, mainScripts } = agentApplication();
   const roots = [resources, ...(isPackaged ? [] : [join(mainScripts, "../..")])];
   return firstExisting(roots.map((root) => join(root, "opencode-plugin-prebake")));
 }
@@ -65,7 +65,7 @@ export async function stagePrebakeForServer(root: string, workDir: string): Prom
   }
 }
 
-const inTurn = takeTurns(1);
+const inTurn = limitConcurrency(1);
 
 /** One at a time, because all runtimes share one of the targets. */
 export function stageOpencodePluginPrebake(

@@ -4,7 +4,10 @@ import { basename, join } from "node:path";
 import { Effect } from "effect";
 import { expect, it, vi } from "vitest";
 import { runPromise } from "../../base/run-promise.ts";
-import { setUpTestHost, writeFiles } from "../runtimes/testing/test-agent-application.ts";
+import {
+  setUpTestAgentApplication,
+  writeFiles,
+} from "../runtimes/testing/test-agent-application.ts";
 import type { PiHarnessSpawnOptions } from "./harness-contract.ts";
 import { buildPiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { PiSpawner, piSpawnerLayer } from "./spawner.ts";
@@ -18,7 +21,7 @@ const AGENT = {
 };
 
 function setUp() {
-  const host = setUpTestHost();
+  const host = setUpTestAgentApplication();
   const agentDir = join(host.home, ".kelto/pi-harness/pi-agent");
   const cwd = join(host.root, "folder");
   writeFiles(cwd, { "a.txt": "" });

@@ -1,7 +1,10 @@
 import { expect, it, vi } from "vitest";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import type { PluginAnswer, PluginHost, PluginSource } from "../plugin-host.ts";
-import { captureLog, setUpTestHost } from "../runtimes/testing/test-agent-application.ts";
+import {
+  captureLog,
+  setUpTestAgentApplication,
+} from "../runtimes/testing/test-agent-application.ts";
 import { executeDcpPlugin } from "./plugin-run.ts";
 
 const STORED = {
@@ -23,10 +26,10 @@ function setUp(
         ? undefined
         : { version: "1.2.0", missingSecrets: pluginId === "needy" ? ["The key"] : [], run },
   };
-  setUpTestHost({
+  setUpTestAgentApplication({
     loadPluginHost: async () => host,
     localCsv: {
-      ...agentHost().localCsv,
+      ...agentApplication().localCsv,
       resolveLocalCsvSourceRef: async ({ localSourceRef }) =>
         localSourceRef === "$&ref" ? STORED : undefined,
     },
@@ -71,7 +74,7 @@ it.each([
 });
 
 it("says so in a build without a plugin host", async () => {
-  setUpTestHost();
+  setUpTestAgentApplication();
   await expect(run({})).rejects.toThrow("Connector plugins are not available in this build");
 });
 

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import { Data, Schema } from "effect";
 import { isPlainRecord, recordOrEmpty } from "../../base/untyped-values.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import {
   isLocalCsvSource,
   localCsvSourceInput,
@@ -38,7 +38,7 @@ export async function executeDcpPlugin(
 ): Promise<Generator<string>> {
   const { pluginId } = request;
   const localCsv = await resolveLocalCsvExecutionInput(request);
-  const host = await agentHost().loadPluginHost?.();
+  const host = await agentApplication().loadPluginHost?.();
   if (!host) {
     throw refusal(pluginId, "[LocalAgentServer] Connector plugins are not available in this build");
   }
@@ -90,7 +90,7 @@ async function resolveLocalCsvExecutionInput(request: LocalDcpPluginExecuteReque
   if (!localSourceRef) {
     throw refusal(pluginId, "Local CSV sources must reference a CSV attached on this desktop.");
   }
-  const localInput = await agentHost().localCsv.resolveLocalCsvSourceRef({
+  const localInput = await agentApplication().localCsv.resolveLocalCsvSourceRef({
     organizationId,
     localSourceRef,
   });

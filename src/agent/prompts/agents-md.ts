@@ -1,5 +1,5 @@
 /** The text of `AGENTS.md`: the reference of the command-line tool, and what holds for this turn. */
-import { CSV_PLACES } from "./csv-placeholders.ts";
+import { CSV_PLACEHOLDERS } from "./csv-placeholders.ts";
 import { resolveReportingDate } from "./reporting-date.ts";
 import { sessionContextBlocks, type SessionContext } from "./session-context.ts";
 import { fillText, readText } from "./text.ts";
@@ -31,7 +31,7 @@ const SECTIONS_BEFORE_SESSION = [
 export function buildDynamicAgentInstructions(input: AgentInstructionsInput = {}): string {
   const today = resolveReportingDate(input.reportingTimeZone, input.now ?? new Date());
   const section = (name: string) =>
-    fillText(readText(`instructions/${name}`), { ...CSV_PLACES, ...today });
+    fillText(readText(`instructions/${name}`), { ...CSV_PLACEHOLDERS, ...today });
   const sections = [
     "# Kelto Dynamic Agent Instructions",
     ...SECTIONS_BEFORE_SESSION.map(section),

@@ -7,7 +7,7 @@ import {
   DESCRIBE_WARNING,
 } from "../context/csv-files.ts";
 
-export const CSV_PLACES = {
+export const CSV_PLACEHOLDERS = {
   csvAuthorityRule: CSV_AUTHORITY_RULE,
   csvPreviewWarning: CSV_PREVIEW_WARNING,
   csvLoadCommand: csvLoadCommand(

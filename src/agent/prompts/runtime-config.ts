@@ -16,7 +16,7 @@ import {
   AgentRpcClient,
   makeAgentRpcClient,
 } from "../../agent-rpc/typed-client.ts";
-import { letOthersRun } from "../../base/let-others-run.ts";
+import { yieldToEventLoop } from "../../base/yield-to-event-loop.ts";
 import type { SqlDialect } from "../../sql/dialect-keys.ts";
 import {
   buildSkillCatalog,
@@ -75,7 +75,7 @@ export const resolveRuntimeConfig = Effect.fn("cliAgent.resolveRuntimeConfig")(f
     RpcClient.withHeaders(agentRpcBasicAuthHeaders(request)),
     Effect.scoped,
   );
-  yield* Effect.promise(letOthersRun); // reading the first answer has taken long enough
+  yield* Effect.promise(yieldToEventLoop); // reading the first answer has taken long enough
   const { organization, skillAvailability } = inputs;
   const presetSystemPrompt = inputs.preset.systemPrompt;
 
@@ -152,12 +152,12 @@ let operations: ReturnType<typeof loadOperations> | undefined;
 
 /** What they are made of comes first: in one step it would hold up the process for too long. */
 async function loadOperations() {
-  await letOthersRun();
+  await yieldToEventLoop();
   await import("../../agent-rpc/errors.ts");
-  await letOthersRun();
+  await yieldToEventLoop();
   await import("../../agent-rpc/records/agent-creation.ts");
-  await letOthersRun();
+  await yieldToEventLoop();
   const { AgentRuntimeConfigRpcGroup } = await import("../../agent-rpc/groups/runtime-config.ts");
-  await letOthersRun();
+  await yieldToEventLoop();
   return AgentRuntimeConfigRpcGroup;
 }

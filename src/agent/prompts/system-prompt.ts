@@ -1,5 +1,5 @@
 /** The system prompt: the same for every organisation, agent and turn. It names the tools of the agent's program. */
-import { CSV_PLACES } from "./csv-placeholders.ts";
+import { CSV_PLACEHOLDERS } from "./csv-placeholders.ts";
 import { fillText, readText } from "./text.ts";
 
 const SECTIONS_AFTER_TONE = [
@@ -49,7 +49,7 @@ export function buildAgentSystemPrompt(
   tools = OPENCODE_TOOLS,
   sections: readonly string[] = SECTIONS_AFTER_TONE,
 ): string {
-  const places = { ...CSV_PLACES, ...tools };
+  const places = { ...CSV_PLACEHOLDERS, ...tools };
   return [
     readText("system/opening"),
     toneBlock,

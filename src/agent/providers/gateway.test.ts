@@ -3,7 +3,7 @@ import { expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import {
   captureLog,
-  setUpTestHost,
+  setUpTestAgentApplication,
   testContext,
 } from "../runtimes/testing/test-agent-application.ts";
 import { byokFallbackPolicyFor, GatewayConfig, layer } from "./gateway.ts";
@@ -17,7 +17,7 @@ it.each([
   { status: 403, body: '{"error":{"code":"gateway_disabled"}}', policy: "gateway-disabled" },
   { status: 200, body: '{"tier":"shared"}', cliToken: "secret\ntoken", policy: "gateway-failure" },
 ])("$status $body: $policy", async ({ status, body, cliToken = "secret", policy }) => {
-  setUpTestHost();
+  setUpTestAgentApplication();
   const log = captureLog();
   const { port } = await loopbackServer(({ url, headers }, response) => {
     const isRight = url === "/api/llm/status" && headers.authorization === "Bearer secret";

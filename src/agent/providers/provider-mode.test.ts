@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import {
   captureLog,
-  setUpTestHost,
+  setUpTestAgentApplication,
   writeFiles,
 } from "../runtimes/testing/test-agent-application.ts";
 import {
@@ -28,7 +28,7 @@ it.each([
   { accounts: '{"openai":null,"other":{}}', gives: "gateway first-run-resolved" },
   { accounts: '{"key":sk-secret}', gives: "gateway first-run-resolved" },
 ])("$override, $stored, $accounts: $gives", ({ override, stored, accounts, gives }) => {
-  const { userData } = setUpTestHost();
+  const { userData } = setUpTestAgentApplication();
   const log = captureLog();
   vi.stubEnv("HALVEX_DESKTOP_USE_GATEWAY", override);
   if (stored) writeFiles(userData, { "halvex-desktop/provider-mode.json": stored });
@@ -39,7 +39,7 @@ it.each([
 });
 
 it("is written by the first runtime and by the user, never by a look at it", () => {
-  const { userData } = setUpTestHost();
+  const { userData } = setUpTestAgentApplication();
   expect(getLocalAgentProviderModeState()).toEqual({
     mode: "gateway",
     source: "first-run-resolved",

@@ -8,7 +8,7 @@ import { readFileIfPresent } from "../../base/read-file-if-present.ts";
 import { replaceFileSync } from "../../base/replace-file.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import type { LocalAgentProviderModeStateSchema } from "../../contract/desktop-contract/local-agent.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import { opencodeAuthJsonPath } from "../work-dir/opencode-folders.ts";
 
 export type ProviderModeState = typeof LocalAgentProviderModeStateSchema.Type;
@@ -61,7 +61,7 @@ function chosenMode(stored: ProviderMode | null): ResolvedProviderMode | undefin
   return stored === null ? undefined : { mode: stored, source: "stored" };
 }
 
-const storePath = () => join(agentHost().userData, "halvex-desktop", "provider-mode.json");
+const storePath = () => join(agentApplication().userData, "halvex-desktop", "provider-mode.json");
 
 function readStore(): { providerMode: ProviderMode | null; hasResolvedFirstRun: boolean } {
   try {

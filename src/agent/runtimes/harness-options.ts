@@ -1,6 +1,6 @@
 /** What a runtime hands to the Pi harness when a session of it is opened. */
 import { delimiter, join } from "node:path";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import type { PiHarnessSpawnOptions } from "../pi/harness-contract.ts";
 import { selectHarnessLayer } from "../pi/harness.ts";
 import { resolvePiRuntimePaths } from "../pi/launch.ts";
@@ -27,7 +27,7 @@ export function makeHarnessLayer(launch: HarnessLaunch) {
 
 function harnessSpawnOptions(launch: HarnessLaunch): PiHarnessSpawnOptions {
   const { cwd, runtimeWorkDir, permission } = launch;
-  const { isPackaged, resources, scriptRuntime } = agentHost();
+  const { isPackaged, resources, scriptRuntime } = agentApplication();
   return {
     cwd,
     runtimeWorkDir,
@@ -45,5 +45,7 @@ const harnessEnv = ({ context, triggerContextEnv, cwd, halvexBinDir }: HarnessLa
   ...duckdbBinaryEnv(),
   ...buildAgentRuntimeEnv(context, triggerContextEnv, cwd),
   // Pi and its sandbox need `rg`, which a packaged application brings for machines without one.
-  PATH: [pathBeginningWith(halvexBinDir), join(agentHost().resources, "bin")].join(delimiter),
+  PATH: [pathBeginningWith(halvexBinDir), join(agentApplication().resources, "bin")].join(
+    delimiter,
+  ),
 });

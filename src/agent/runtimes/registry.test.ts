@@ -10,13 +10,17 @@ import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import type { LocalAgentRuntime, RuntimeMode } from "./records.ts";
 import { LocalAgentRuntimeRegistry } from "./registry.ts";
 import { registryOver } from "./testing/scripted-creation.ts";
-import { setUpTestHost, testContext, writeFiles } from "./testing/test-agent-application.ts";
+import {
+  setUpTestAgentApplication,
+  testContext,
+  writeFiles,
+} from "./testing/test-agent-application.ts";
 
 const OPENCODE_DATA = "opencode-local/.xdg-data/opencode";
 
 /** The files are in OpenCode's folder from an earlier start. */
 function startRegistry(files: Readonly<Record<string, string>> = {}) {
-  const { temporary, userData } = setUpTestHost();
+  const { temporary, userData } = setUpTestAgentApplication();
   writeFiles(join(userData, OPENCODE_DATA), files);
   const create = vi.fn<() => object | Promise<object>>(() => ({}));
   const server = ManagedRuntime.make(registryOver(create));

@@ -3,7 +3,7 @@ import { timingSafeEqual } from "node:crypto";
 import { HttpServerRequest, HttpServerResponse } from "@effect/platform";
 import { Effect } from "effect";
 import { isAppHostUrl } from "../../contract/web-origins.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 
 const PREFLIGHT_HEADERS = {
   "Access-Control-Allow-Methods": "GET, POST, OPTIONS",
@@ -15,7 +15,7 @@ const PREFLIGHT_HEADERS = {
 const ROUTES_OF_AGENTS = ["GET /ping", "POST /dcp/plugin/execute"];
 
 /** A request without an origin comes from a program on this machine and needs only a token. */
-export const behindGate = <R>(
+export const requireOriginAndToken = <R>(
   tokens: { readonly window: string | undefined; readonly agents: string },
   routes: Effect.Effect<HttpServerResponse.HttpServerResponse, never, R>,
 ) =>
@@ -24,7 +24,7 @@ export const behindGate = <R>(
     const { origin, authorization } = headers;
     const pathName = url.split("?")[0];
     const isForAgents = ROUTES_OF_AGENTS.includes(`${method} ${pathName}`);
-    const isAllowed = origin !== undefined && isAppHostUrl(origin, agentHost().isPackaged);
+    const isAllowed = origin !== undefined && isAppHostUrl(origin, agentApplication().isPackaged);
     const cors = { ...(isAllowed && { "Access-Control-Allow-Origin": origin }), Vary: "Origin" };
     const refuse = (status: number, error: string) =>
       HttpServerResponse.unsafeJson({ error }, { status, headers: cors });

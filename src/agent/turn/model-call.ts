@@ -1,6 +1,6 @@
 /** Asks the model, and notes in the turn's outcome how the call ended. */
 import { type LanguageModelUsage, streamText } from "ai";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import { InvalidStreamRequestError } from "./failures.ts";
 import { FirstTextTelemetry } from "./first-text.ts";
 import { REGENERATE, turnKind } from "./request.ts";
@@ -61,7 +61,7 @@ export function callModel(turn: PreparedTurn) {
     },
   };
 
-  const { runWithTraceparent, withAiTelemetryCallOptions } = agentHost();
+  const { runWithTraceparent, withAiTelemetryCallOptions } = agentApplication();
   const kind = turnKind(turn.fallbackPrompt);
   const call = { agentId, orgId, turnId: streamId, flowId, streamId, kind };
   return runWithTraceparent(traceparent, () =>

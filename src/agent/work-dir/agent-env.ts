@@ -8,7 +8,7 @@ import { readFileIfPresent } from "../../base/read-file-if-present.ts";
 import { replaceFileSync } from "../../base/replace-file.ts";
 import { quoteForShell } from "../../base/shell-words.ts";
 import { localCacheFolder } from "../../contract/local-cache.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
 import type { ConnectionInfo, LocalAgentContext } from "../records.ts";
@@ -62,7 +62,7 @@ export function buildAgentRuntimeEnv(
       HALVEX_DAG_CACHE_PATH: dagCachePath(folder, agentId),
     }),
     HALVEX_CACHE_STORAGE: "local",
-    HALVEX_LOCAL_CACHE_DIR: localCacheFolder(process.env, agentHost().userData),
+    HALVEX_LOCAL_CACHE_DIR: localCacheFolder(process.env, agentApplication().userData),
     HALVEX_DCP_PLUGIN_WORKSPACE: resolveDcpPluginWorkspace(),
     ...(connectionInfo && {
       HALVEX_LOCAL_AGENT_URL: connectionInfo.baseUrl,
@@ -110,7 +110,7 @@ export function pathBeginningWith(...folders: readonly string[]): string {
 export function resolveDcpPluginWorkspace(): string {
   const named = process.env["HALVEX_DCP_PLUGIN_WORKSPACE"]?.trim();
   if (named) return resolve(named);
-  if (process.platform === "darwin") return join(agentHost().userData, "plugins");
+  if (process.platform === "darwin") return join(agentApplication().userData, "plugins");
   const dataHome = process.env["XDG_DATA_HOME"]?.trim() || join(homedir(), ".local", "share");
   return join(dataHome, "halvex", "plugins");
 }

@@ -3,7 +3,7 @@ import { statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import {
-  setUpTestHost,
+  setUpTestAgentApplication,
   testContext,
   writeFiles,
 } from "../runtimes/testing/test-agent-application.ts";
@@ -15,7 +15,7 @@ const NOTING_TOOL =
   "#!/usr/bin/env node\nconsole.log(JSON.stringify({ args: process.argv.slice(2), env: process.env }))";
 
 it("runs the tool with the newest message's variables only, whatever the folders are called", async () => {
-  const { temporary: workDir, userData } = setUpTestHost({}, ODD);
+  const { temporary: workDir, userData } = setUpTestAgentApplication({}, ODD);
   writeFiles(workDir, { tool: NOTING_TOOL });
   const envFile = join(workDir, ".halvex-env");
   const bin = await createKeltoCliWrapper(workDir, envFile, () => join(workDir, "tool"));
@@ -67,7 +67,7 @@ it.each([
   { tool: "#!/bin/sh\necho standalone", status: 0, said: "standalone\n" },
   { tool: undefined, status: 1, said: "kelto CLI unavailable in this desktop build\n" },
 ])("with what the resources hold, the wrapper says $said", async ({ tool, status, said }) => {
-  const { temporary, resources } = setUpTestHost({ isPackaged: true });
+  const { temporary, resources } = setUpTestAgentApplication({ isPackaged: true });
   if (tool) writeFiles(resources, { "bin/kelto": tool });
   const ran = spawnSync(join(await createKeltoCliWrapper(temporary, "/no/file"), "kelto"), {
     encoding: "utf8",

@@ -1,7 +1,7 @@
 /** The `kelto` on an agent's PATH: a script that loads the newest variables and runs the product's tool. */
 import { chmod, mkdir, open, writeFile } from "node:fs/promises";
 import { delimiter, extname, join } from "node:path";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import { firstExisting, foldersUpFrom } from "./shipped-files.ts";
 
 export const keltoFolderOf = (workDir: string) => join(workDir, ".local-bin");
@@ -32,7 +32,7 @@ export async function createKeltoCliWrapper(
 }
 
 function resolveKeltoCliEntry(): string | undefined {
-  const { isPackaged, resources, mainScripts } = agentHost();
+  const { isPackaged, resources, mainScripts } = agentApplication();
   const inCheckout = foldersUpFrom(mainScripts).map((folder) =>
     join(folder, "packages/kelto-cli/dist/index.mjs"),
   );
@@ -76,7 +76,7 @@ function findNode(): string | undefined {
     .split(delimiter)
     .filter((folder) => folder.startsWith("/"));
   const folders = [
-    join(agentHost().resources, "bin"),
+    join(agentApplication().resources, "bin"),
     "/opt/homebrew/bin",
     "/usr/local/bin",
     "/usr/bin",

@@ -8,9 +8,9 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { redactionHash } from "../../base/log-redaction.ts";
 import { replaceFile } from "../../base/replace-file.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 
-export const isolatedOpencodeRoot = () => join(agentHost().userData, "opencode-local");
+export const isolatedOpencodeRoot = () => join(agentApplication().userData, "opencode-local");
 export const isolatedOpencodeDataDir = () => xdgFolders(isolatedOpencodeRoot()).XDG_DATA_HOME;
 /** Where OpenCode keeps the accounts that the user has connected. */
 export const opencodeAuthJsonPath = () => join(isolatedOpencodeDataDir(), "opencode", "auth.json");
@@ -26,7 +26,7 @@ export const xdgFolders = (root: string) => ({
  * all chats there, and their commands in its log; today's log tells only of failures. Never fails: the next
  * call goes on where this one ended.
  */
-export async function removeRestOfChats(): Promise<void> {
+export async function removeOldOpencodeData(): Promise<void> {
   const folder = dirname(opencodeAuthJsonPath());
   const isFromBefore = existsSync(join(folder, "opencode.db"));
   const chats = ["log", "opencode.db-wal", "opencode.db-shm", "opencode.db"];
@@ -57,7 +57,7 @@ export async function buildOpencodeIsolationEnv() {
 export async function copyDevOpencodeAuth(): Promise<void> {
   const from = join(homedir(), ".local", "share", "opencode", "auth.json");
   const to = opencodeAuthJsonPath();
-  if (agentHost().isPackaged || existsSync(to) || !existsSync(from)) return;
+  if (agentApplication().isPackaged || existsSync(to) || !existsSync(from)) return;
   await mkdir(dirname(to), { recursive: true, mode: 0o700 });
   await replaceFile(to, await readFile(from), 0o600);
   console.log("[LocalAgentServer] Copied dev OpenCode auth into sandbox", {

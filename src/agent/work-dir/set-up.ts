@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from "node:util";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
 import { readPlainFile } from "../../base/read-plain-file.ts";
 import { replaceFile } from "../../base/replace-file.ts";
-import { within } from "../../base/time-limit.ts";
+import { withTimeLimit } from "../../base/time-limit.ts";
 import { unlessAborted } from "../../base/unless-aborted.ts";
 import { isSupportedSqlDialect } from "../../sql/dialect-keys.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
@@ -80,7 +80,7 @@ function keepFresh(
     hasNewSkills: false,
     renew(context, invokedSkillIds) {
       const asked = runPromise(runtimeConfigFor(context, invokedSkillIds));
-      const answer = within(RENEWAL_WAIT_MS, asked).catch(warnOfFailedRenewal);
+      const answer = withTimeLimit(RENEWAL_WAIT_MS, asked).catch(warnOfFailedRenewal);
       newest = newest
         .then(() => put(answer))
         .catch((error: unknown) => (end.signal.aborted ? undefined : warnOfFailedRenewal(error)));

@@ -3,13 +3,13 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import {
   captureLog,
-  setUpTestHost,
+  setUpTestAgentApplication,
   writeFiles,
 } from "../runtimes/testing/test-agent-application.ts";
 import { linkPiSkills, placeSkills } from "./skills.ts";
 
 it("gives an agent its skills, changes them later, and lets no custom one leave the folder", async () => {
-  const { temporary: workDir, resources } = setUpTestHost();
+  const { temporary: workDir, resources } = setUpTestAgentApplication();
   const log = captureLog();
   writeFiles(resources, { "skills/kelto-docs/SKILL.md": "shipped", "skills/slack/SKILL.md": "" });
   await placeSkills(workDir, {

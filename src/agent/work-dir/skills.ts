@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
-import { agentHost } from "../application.ts";
+import { agentApplication } from "../application.ts";
 import { firstExisting } from "./shipped-files.ts";
 
 export interface CustomSkill {
@@ -114,7 +114,7 @@ export async function linkPiSkills(workDir: string): Promise<void> {
 export const resolveSkillsSource = () => firstExisting(skillsSourceCandidates());
 
 function skillsSourceCandidates(): string[] {
-  const { isPackaged, resources, mainScripts } = agentHost();
+  const { isPackaged, resources, mainScripts } = agentApplication();
   const inCheckout = join(mainScripts, "../../../packages/agent/skills");
   return [join(resources, "skills"), ...(isPackaged ? [] : [inCheckout])];
 }

@@ -3,11 +3,14 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { expect, it, vi } from "vitest";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
-import { setUpTestHost, testContext } from "../runtimes/testing/test-agent-application.ts";
+import {
+  setUpTestAgentApplication,
+  testContext,
+} from "../runtimes/testing/test-agent-application.ts";
 import { resolveTriggerContextEnv } from "./trigger-context.ts";
 
 it("hands over the event's context as a file, and refuses an event without one", async () => {
-  const { temporary: workDir } = setUpTestHost();
+  const { temporary: workDir } = setUpTestAgentApplication();
   const events: Record<string, object> = { good: { context: { a: "é" } }, odd: {} };
   const cloud = await loopbackServer(async (request, response) => {
     const { id, payload } = (await json(request)) as { id: string; payload: { eventId: string } };

@@ -3,14 +3,18 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { writeTree } from "../../base/testing/write-tree.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-plugin-host.ts";
+import {
+  loggedEvents,
+  setUpTestPluginHost,
+  type TestPluginHost,
+} from "../testing/test-plugin-host.ts";
 import { DCP_AUDIT_KEEP_FILES, DCP_AUDIT_ROTATE_BYTES } from "./audit-files.ts";
 import { readDcpAuditLog, recordDcpAuditDiagnostics, recordDcpAuditEvent } from "./audit-log.ts";
 
-let host: TestHost;
+let host: TestPluginHost;
 let folder: string;
 beforeEach(() => {
-  host = setUpTestHost(createScriptedDesktop());
+  host = setUpTestPluginHost(createScriptedDesktop());
   folder = join(host.userData, "dcp-audit-logs");
   vi.setSystemTime("2026-05-02T00:00:00Z");
 });

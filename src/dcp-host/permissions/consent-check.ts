@@ -41,12 +41,12 @@ export function createConsentCheck(decisions: {
     if (decision?.granted === false)
       return `${permissionType} permission ${action} for ${resource} was denied by a stored decision`;
     if (decision !== undefined || level !== "prompt") return undefined;
-    if (refused++ < MAX_PROMPTS) decisions.store(refusePrompt(key), action);
+    if (refused++ < MAX_PROMPTS) decisions.store(buildRefusalDecision(key), action);
     return `Permission prompt for ${permissionType} ${resource} was not approved`;
   };
 }
 
-export function refusePrompt(key: DecisionKey): PermissionDecision {
+export function buildRefusalDecision(key: DecisionKey): PermissionDecision {
   const actor = { actorType: "system", actorId: "runtime-no-approval-channel" } as const;
   const now = new Date().toISOString();
   return {

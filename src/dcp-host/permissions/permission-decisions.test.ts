@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { writeTree } from "../../base/testing/write-tree.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { setUpTestHost } from "../testing/test-plugin-host.ts";
-import { refusePrompt } from "./consent-check.ts";
+import { setUpTestPluginHost } from "../testing/test-plugin-host.ts";
+import { buildRefusalDecision } from "./consent-check.ts";
 import { dcpPermissionDecisionStore as store } from "./permission-decisions.ts";
 
 const key = {
@@ -19,7 +19,7 @@ const revoke = () => store.revoke("shop", "1.0.0", key, { actorType: "admin" });
 
 let folder: string;
 beforeEach(() => {
-  folder = join(setUpTestHost(createScriptedDesktop()).userData, "dcp-permissions");
+  folder = join(setUpTestPluginHost(createScriptedDesktop()).userData, "dcp-permissions");
 });
 
 it("holds one decision for a version, and knows since when it has been granted", () => {
@@ -39,7 +39,7 @@ it("holds one decision for a version, and knows since when it has been granted",
 });
 
 it("takes a run's decision only while the user has decided nothing since", () => {
-  const refusal = refusePrompt(key);
+  const refusal = buildRefusalDecision(key);
   const granted = grant();
   expect(store.recordDecisionIfUnchanged(refusal, undefined)).toBe(false);
   const revoked = revoke();

@@ -3,7 +3,7 @@ import { writeTree } from "../../base/testing/write-tree.ts";
 import { sampleManifest } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import { upsertDcpLocalSecret } from "../local-secrets.ts";
-import { setUpTestHost } from "../testing/test-plugin-host.ts";
+import { setUpTestPluginHost } from "../testing/test-plugin-host.ts";
 import { sourceSpec } from "../testing/test-plugins.ts";
 import { openInstalledPlugin } from "./installed-plugin.ts";
 
@@ -18,7 +18,7 @@ const binding = (key: string, required: boolean) => ({
 });
 
 it("gives a run what the installation granted, or else what the manifest asks for", () => {
-  const { root } = setUpTestHost(createScriptedDesktop());
+  const { root } = setUpTestPluginHost(createScriptedDesktop());
   const secretBindings = [binding("stored", true), binding("key", true), binding("extra", false)];
   const trust = { ...sampleManifest.trust, permissions: { secrets: ["stored"] }, secretBindings };
   const record = {

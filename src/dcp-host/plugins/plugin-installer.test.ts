@@ -7,7 +7,11 @@ import { writeTree } from "../../base/testing/write-tree.ts";
 import { DcpPluginWorkspace } from "../../dcp/workspace/plugin-workspace.ts";
 import { sampleManifest, sampleSource } from "../../dcp/workspace/testing/sample-plugin.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { loggedEvents, setUpTestHost, type TestHost } from "../testing/test-plugin-host.ts";
+import {
+  loggedEvents,
+  setUpTestPluginHost,
+  type TestPluginHost,
+} from "../testing/test-plugin-host.ts";
 import { buildDcpPlugin } from "./plugin-builder.ts";
 import {
   deleteDraftDcpPlugin,
@@ -26,9 +30,9 @@ const files = {
   "tests/fixtures/open.json": [{ id: 1 }],
 };
 
-let host: TestHost;
+let host: TestPluginHost;
 beforeEach(() => {
-  host = setUpTestHost(createScriptedDesktop());
+  host = setUpTestPluginHost(createScriptedDesktop());
 });
 
 it.each([

@@ -5,15 +5,15 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { writeTree } from "../../base/testing/write-tree.ts";
 import { DcpPluginListSchema } from "../../contract/desktop-contract/plugins.ts";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
-import { setUpTestHost, type TestHost } from "../testing/test-plugin-host.ts";
+import { setUpTestPluginHost, type TestPluginHost } from "../testing/test-plugin-host.ts";
 import { builtInCsvFileSource } from "./csv-file-connector.ts";
 import { getDcpPluginDefinition } from "./plugin-definition.ts";
 import { listDcpPlugins } from "./plugin-list.ts";
 
-let host: TestHost;
+let host: TestPluginHost;
 let privateFile: string;
 beforeEach(() => {
-  host = setUpTestHost(createScriptedDesktop());
+  host = setUpTestPluginHost(createScriptedDesktop());
   writeTree(host.home, { "private/manifest.json": '{ "label": "private" }' });
   privateFile = join(host.home, "private/manifest.json");
 });

@@ -5,7 +5,7 @@ import { describe, expect, it } from "vitest";
 import { sha256Hex } from "../../base/hashing.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { sampleManifest } from "../../dcp/workspace/testing/sample-plugin.ts";
-import { refusePrompt } from "../permissions/consent-check.ts";
+import { buildRefusalDecision } from "../permissions/consent-check.ts";
 import { builtInCsvFileManifest, builtInCsvFileSource } from "../plugins/csv-file-connector.ts";
 import type { ExecuteDcpPluginPayload } from "../protocol.ts";
 import { csvCases } from "../testing/csv-cases.ts";
@@ -220,7 +220,7 @@ describe("a connector's context", () => {
         (eventType) => ({ eventType }),
       ),
     });
-    const refusal = refusePrompt({
+    const refusal = buildRefusalDecision({
       pluginId: "tickets",
       pluginVersion: "1.0.0",
       permissionType: "filesystem",

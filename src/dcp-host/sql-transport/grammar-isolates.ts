@@ -6,7 +6,7 @@
 import { readFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import ivm from "isolated-vm";
-import { takeTurns } from "../../base/concurrency-limit.ts";
+import { limitConcurrency } from "../../base/concurrency-limit.ts";
 import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
 import type { AskGrammar } from "./sql-checks.ts";
 
@@ -27,7 +27,7 @@ interface Grammars {
 /** Kept from one check to the next, since a grammar gets faster with use. */
 let spare: Grammars | undefined;
 let spareExpiry: NodeJS.Timeout | undefined;
-const inTurn = takeTurns(1);
+const inTurn = limitConcurrency(1);
 
 /** For one execution, whose signal ends its check under way. */
 export function openGrammarCheck(signal: AbortSignal, script: URL | string = SCRIPT): AskGrammar {

@@ -5,10 +5,10 @@ import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { type DcpHostApplication, setUpDcpHost } from "../application.ts";
 import { readDcpAuditLog } from "../audit/audit-log.ts";
 
-export type TestHost = ReturnType<typeof setUpTestHost>;
+export type TestPluginHost = ReturnType<typeof setUpTestPluginHost>;
 
 /** Call it in a test or in `beforeEach`. The roots do not exist yet. */
-export function setUpTestHost(
+export function setUpTestPluginHost(
   desktop: DcpHostApplication["desktop"] & Disposable,
   given: Partial<DcpHostApplication> = {},
 ) {

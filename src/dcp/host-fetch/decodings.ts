@@ -19,7 +19,7 @@ const JSON_ESCAPES = new Map(
 const BASE64_CHARACTERS = byteSet((character) => /[\w+/ \r\n-]/.test(character));
 
 /** A text in the form of the results, without any decoding. */
-export function comparable(text: string): string {
+export function searchableForm(text: string): string {
   return Buffer.from(text.replaceAll("+", " ")).toString("latin1");
 }
 
@@ -41,7 +41,7 @@ export function* decodings(text: string): Generator<string, undefined> {
  */
 export function base64Decoder(values: readonly string[]): (text: string) => string[] {
   const shortest = Math.min(...values.map(({ length }) => length));
-  const held = comparable(values.join(""));
+  const held = searchableForm(values.join(""));
   const readable = byteSet((character) => /[ -~]/.test(character) || held.includes(character));
   return (text) => {
     const runs = longStretches(text, BASE64_CHARACTERS, Math.floor((shortest * 4) / 3));
@@ -54,7 +54,7 @@ export function base64Decoder(values: readonly string[]): (text: string) => stri
     });
     if (stretches.length === 0) return [];
     const found = Buffer.from(stretches.join("\n"), "latin1").toString();
-    return [comparable(found), ...decodings(found)];
+    return [searchableForm(found), ...decodings(found)];
   };
 }
 

@@ -6,7 +6,7 @@
 import { Buffer } from "node:buffer";
 import { isNativeError } from "node:util/types";
 import { Cause } from "effect";
-import { base64Decoder, comparable, decodings } from "./decodings.ts";
+import { base64Decoder, decodings, searchableForm } from "./decodings.ts";
 import { mergeSecretReferences, type SecretValues } from "./render.ts";
 import type { DcpSecretReference } from "./requests.ts";
 
@@ -259,7 +259,7 @@ function longestFirst(spans: readonly Span[]): Span[] {
 
 /** Decoding a text also changes a needle in it that looks encoded, so those forms are searched as well. */
 function decodedForms(needles: readonly string[]): string[] {
-  return needles.flatMap((needle) => [comparable(needle), ...decodings(needle)]);
+  return needles.flatMap((needle) => [searchableForm(needle), ...decodings(needle)]);
 }
 
 /** `copies` keeps the shape of shared and cyclic references. */

@@ -2,7 +2,7 @@
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 
 /** For `Effect.mapError`: the new error keeps the cause and tells it after `text`. */
-export function becauseOf<E>(
+export function withCause<E>(
   ErrorClass: new (fields: { readonly message: string; readonly cause: unknown }) => E,
   text: string,
 ): (cause: unknown) => E {

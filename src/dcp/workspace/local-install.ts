@@ -10,7 +10,7 @@ import type {
   DcpWorkspaceInstalledPlugin,
 } from "../contract/workspace-records.ts";
 import { findDraft } from "./drafts.ts";
-import { becauseOf } from "./error-text.ts";
+import { withCause } from "./error-text.ts";
 import { DcpPluginInstallPolicyError, inspectInstallPolicy } from "./install-policy.ts";
 import { appendLifecycleEvent, appendPreviewEvent } from "./lifecycle/audit-file.ts";
 import {
@@ -172,7 +172,7 @@ const readCandidate = Effect.fnUntraced(function* (root: string, pluginId: strin
   const validation = yield* readValidationReport(pluginPath);
   const entrypoint = yield* Effect.mapError(
     readPluginFile(root, "drafts", pluginId, ...ENTRYPOINT),
-    becauseOf(PluginBuildArtifactError, "Failed to read immutable build artifact"),
+    withCause(PluginBuildArtifactError, "Failed to read immutable build artifact"),
   );
   const policy = yield* inspectInstallPolicy({ pluginPath, manifest, report: validation });
   return { manifest, validation, entrypoint, policy };
@@ -290,7 +290,7 @@ const preparePluginInstall = Effect.fnUntraced(function* (
             message: `Build artifact not found at ${join(pluginPath, ...ENTRYPOINT)}. Build the plugin before installing.`,
             cause,
           })
-        : becauseOf(PluginBuildArtifactError, "Failed to check build artifact")(cause),
+        : withCause(PluginBuildArtifactError, "Failed to check build artifact")(cause),
     ),
   );
   return { existing: isReal ? entry : undefined };
@@ -337,7 +337,7 @@ function isRegistryInstallReal(root: string, pluginId: string) {
   return readPluginTextFile(registryPath(root, pluginId), "manifest.json").pipe(
     Effect.map(holdsJsonObject),
     orIfMissing(false),
-    Effect.mapError(becauseOf(WorkspaceFileReadError, "Failed to read installed plugin manifest")),
+    Effect.mapError(withCause(WorkspaceFileReadError, "Failed to read installed plugin manifest")),
   );
 }
 

@@ -9,7 +9,7 @@ import type {
   DcpVersionHistory,
   DcpWorkspaceInstalledPlugin,
 } from "../contract/workspace-records.ts";
-import { becauseOf } from "./error-text.ts";
+import { withCause } from "./error-text.ts";
 import { appendLifecycleEvent, appendPreviewEvent } from "./lifecycle/audit-file.ts";
 import {
   DcpPluginDeprecatedTargetError,
@@ -191,7 +191,7 @@ const commitOrgPluginInstall = Effect.fnUntraced(function* (
 function verifyOrgBundleForInstall(root: string, received: OrgPluginBundleEnvelope) {
   return Effect.try({
     try: () => verifyOrgPluginBundle(received),
-    catch: becauseOf(WorkspaceFileParseError, "Org plugin bundle failed provenance verification"),
+    catch: withCause(WorkspaceFileParseError, "Org plugin bundle failed provenance verification"),
   }).pipe(
     Effect.tapError((error) =>
       Effect.ignore(

@@ -1,6 +1,6 @@
 /** Pins, switches and removes installed plugins. */
 import { Effect } from "effect";
-import { becauseOf } from "./error-text.ts";
+import { withCause } from "./error-text.ts";
 import { appendLifecycleEvent } from "./lifecycle/audit-file.ts";
 import { PluginRemoveError, WorkspaceFileWriteError } from "./lifecycle/errors.ts";
 import { withPluginLifecycleLock } from "./lifecycle/folder-lock.ts";
@@ -68,7 +68,7 @@ export function setInstalledPluginEnabled(
           ...manifest,
           lifecycleStatus,
         }),
-        becauseOf(WorkspaceFileWriteError, `Failed to ${enabled ? "enable" : "disable"} plugin`),
+        withCause(WorkspaceFileWriteError, `Failed to ${enabled ? "enable" : "disable"} plugin`),
       );
       const installedEntry = { ...existing, enabled };
       return {
@@ -101,7 +101,7 @@ export function uninstallPlugin(workspace: OpenWorkspace, pluginId: string) {
   });
   const uninstall = changeInstalledPlugin(workspace, pluginId, "removal", prepare).pipe(
     Effect.catchTag("WorkspaceFileWriteError", (cause) =>
-      becauseOf(PluginRemoveError, "Failed to uninstall plugin")(cause),
+      withCause(PluginRemoveError, "Failed to uninstall plugin")(cause),
     ),
   );
   return withPluginLifecycleLock(workspace.root, pluginId, uninstall);

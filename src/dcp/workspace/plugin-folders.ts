@@ -5,7 +5,7 @@ import { Effect } from "effect";
 import { DcpPluginManifest } from "../contract/plugin-manifest.ts";
 import { DcpValidationReport } from "../contract/validation-report.ts";
 import { DcpPluginMetadata } from "../contract/workspace-records.ts";
-import { becauseOf } from "./error-text.ts";
+import { withCause } from "./error-text.ts";
 import { WorkspaceFileReadError } from "./lifecycle/errors.ts";
 import { resolvePluginTargetPath } from "./plugin-files.ts";
 import { REPORT } from "./plugin-layout.ts";
@@ -27,7 +27,7 @@ export function resolvePluginPath(root: string, pluginId: string) {
   const area = isInstalledOnly ? "registry" : "drafts";
   return Effect.mapBoth(resolvePluginTargetPath(root, area, pluginId), {
     onSuccess: () => join(root, area, pluginId),
-    onFailure: becauseOf(WorkspaceFileReadError, "Failed to find the plugin's folder"),
+    onFailure: withCause(WorkspaceFileReadError, "Failed to find the plugin's folder"),
   });
 }
 

@@ -4,7 +4,7 @@ import type {
   DcpVersionHistory,
   DcpWorkspaceInstalledPlugin,
 } from "../contract/workspace-records.ts";
-import { becauseOf } from "./error-text.ts";
+import { withCause } from "./error-text.ts";
 import { appendLifecycleEvent } from "./lifecycle/audit-file.ts";
 import {
   DcpPluginRollbackUnavailableError,
@@ -121,7 +121,7 @@ const restoreLocalPluginSnapshot = Effect.fnUntraced(function* (
         });
         yield* writeWorkspaceJson(prepared, [...folder, ...REPORT], validation);
       }),
-      becauseOf(WorkspaceFileWriteError, "Failed to restore local plugin snapshot"),
+      withCause(WorkspaceFileWriteError, "Failed to restore local plugin snapshot"),
     );
     yield* writeInstallRecord(prepared, pluginId, {
       manifest,

@@ -2,7 +2,7 @@
 import { Effect, Schema } from "effect";
 import { hasErrorCode } from "../../base/error-cause.ts";
 import { sha256Hex } from "../../base/hashing.ts";
-import { becauseOf } from "./error-text.ts";
+import { withCause } from "./error-text.ts";
 import { WorkspaceFileParseError, WorkspaceFileReadError } from "./lifecycle/errors.ts";
 import { readPluginFile, readPluginTextFile, writePluginFileAtomically } from "./plugin-files.ts";
 
@@ -25,7 +25,7 @@ export function readWorkspaceRecord<A, I>(
   failures: RecordFailureTexts,
 ): Effect.Effect<A, WorkspaceFileReadError | WorkspaceFileParseError> {
   return readPluginTextFile(root, ...segments).pipe(
-    Effect.mapError(becauseOf(WorkspaceFileReadError, failures.read)),
+    Effect.mapError(withCause(WorkspaceFileReadError, failures.read)),
     Effect.flatMap((text) => decodeRecord(record, text, failures)),
   );
 }
@@ -52,12 +52,12 @@ function decodeRecord<A, I>(
 ): Effect.Effect<A, WorkspaceFileParseError> {
   return Effect.try({
     try: (): unknown => JSON.parse(text),
-    catch: becauseOf(WorkspaceFileParseError, failures.parse),
+    catch: withCause(WorkspaceFileParseError, failures.parse),
   }).pipe(
     Effect.flatMap((value) =>
       Effect.mapError(
         Schema.decodeUnknown(record)(value),
-        becauseOf(WorkspaceFileParseError, failures.decode),
+        withCause(WorkspaceFileParseError, failures.decode),
       ),
     ),
   );

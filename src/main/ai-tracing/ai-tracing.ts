@@ -20,7 +20,7 @@ import {
 import type { TelemetryOptions } from "ai";
 import type { AiCallContext } from "../../agent/application.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { within } from "../../base/time-limit.ts";
+import { withTimeLimit } from "../../base/time-limit.ts";
 import { NdjsonFileSpanProcessor } from "./ndjson-trace-file.ts";
 import {
   AI_SENSITIVE_ATTRIBUTE_KEYS,
@@ -231,7 +231,7 @@ function areSame(one: AiTelemetryOptions, other: AiTelemetryOptions): boolean {
 }
 
 async function sendWithin(timeoutMs: number, sending: Promise<void> | undefined): Promise<void> {
-  await within(timeoutMs, sending).catch((error: unknown) => {
+  await withTimeLimit(timeoutMs, sending).catch((error: unknown) => {
     console.warn("[LocalAgentTelemetry] spans were not sent", errorMessageWithCause(error));
   });
 }

@@ -8,7 +8,7 @@ import {
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
 import type { ScriptedPage } from "../../platform/testing/scripted-page.ts";
-import { handleRequest, hearMessage } from "./channel-handlers.ts";
+import { handleMessage, handleRequest } from "./channel-handlers.ts";
 
 let desktop: ScriptedDesktop;
 let page: ScriptedPage;
@@ -58,7 +58,7 @@ it("a channel with several values gets all of them", async () => {
 it("a message that is broken or fails changes nothing, and the next one works", async () => {
   const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   const heard: boolean[] = [];
-  hearMessage(desktop.pageChannels, "updatePiHarnessFlag", PiHarnessFlagSchema, ({ enabled }) => {
+  handleMessage(desktop.pageChannels, "updatePiHarnessFlag", PiHarnessFlagSchema, ({ enabled }) => {
     heard.push(enabled);
     if (!enabled) throw new Error("Cannot be switched off");
   });

@@ -36,7 +36,7 @@ export function handleRequest<Payload, Sent>(
  * Hears one channel on which the page only tells. A payload that does not decode changes nothing; its
  * message is not logged, because it repeats the value, which can be a token.
  */
-export function hearMessage<Payload, Sent>(
+export function handleMessage<Payload, Sent>(
   channels: PageChannels,
   name: keyof typeof DesktopSendChannels,
   payloadSchema: Schema.Schema<Payload, Sent>,

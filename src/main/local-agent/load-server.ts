@@ -1,6 +1,6 @@
 /** Loads the agent server and hands it what it needs of the application. Tracing is set up before it runs. */
-import { type AgentHost, setUpAgentHost } from "../../agent/application.ts";
-import { letOthersRun } from "../../base/let-others-run.ts";
+import { type AgentApplication, setUpAgentApplication } from "../../agent/application.ts";
+import { yieldToEventLoop } from "../../base/yield-to-event-loop.ts";
 import { openLocalCsvRegistry } from "../../shared/local-csv-registry.ts";
 import { configureAiTelemetry, withAiTelemetryCallOptions } from "../ai-tracing/ai-tracing.ts";
 import { desktopAiTelemetryOptions } from "../ai-tracing/desktop-options.ts";
@@ -11,13 +11,13 @@ import type { ShellState } from "../shell-state.ts";
 
 export async function loadLocalAgentServerModule(
   { desktop, services }: ShellState,
-  given: Pick<AgentHost, "mainScripts" | "loadPluginHost">,
+  given: Pick<AgentApplication, "mainScripts" | "loadPluginHost">,
 ): Promise<LocalAgentServerModule> {
   const { app, secretStorage } = desktop;
   const { userData, resources } = app.folders;
   await services.aiTracing.load(); // a quit flushes it only when it has been loaded
   configureAiTelemetry(desktopAiTelemetryOptions());
-  setUpAgentHost({
+  setUpAgentApplication({
     ...given,
     isPackaged: app.isPackaged,
     scriptRuntime: app.scriptRuntime,
@@ -53,8 +53,8 @@ export async function loadLocalAgentServerModule(
  * fall on the user's first message. A preflight without an origin is refused quietly and needs no token.
  */
 async function warmUpNode(serverUrl: string): Promise<void> {
-  await letOthersRun();
+  await yieldToEventLoop();
   new Date().toLocaleDateString("en-US", { timeZone: "UTC" });
-  await letOthersRun();
+  await yieldToEventLoop();
   await (await fetch(serverUrl, { method: "OPTIONS", signal: AbortSignal.timeout(5_000) })).text();
 }

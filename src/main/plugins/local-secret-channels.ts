@@ -1,6 +1,6 @@
 /** The window keeps the credentials of plugins. Changes happen in the order of their arrival; a list never waits. */
 import { Schema } from "effect";
-import { takeTurns } from "../../base/concurrency-limit.ts";
+import { limitConcurrency } from "../../base/concurrency-limit.ts";
 import { DcpError } from "../../contract/desktop-contract/errors.ts";
 import {
   DcpLocalSecretRemoveInputSchema,
@@ -15,7 +15,7 @@ const secrets = () => import("../../dcp-host/local-secrets.ts");
 
 export function registerLocalSecretChannels(shell: ShellState): void {
   const channels = shell.desktop.pageChannels;
-  const enqueueDcpSecretChange = takeTurns(1);
+  const enqueueDcpSecretChange = limitConcurrency(1);
 
   handleRequest(channels, "listDcpLocalSecrets", NoPayload, async () =>
     (await secrets()).listDcpLocalSecrets(),

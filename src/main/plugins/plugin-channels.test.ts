@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { DesktopInvokeChannels } from "../../contract/desktop-contract/channels.ts";
-import { loggedEvents, setUpTestHost } from "../../dcp-host/testing/test-plugin-host.ts";
+import { loggedEvents, setUpTestPluginHost } from "../../dcp-host/testing/test-plugin-host.ts";
 import {
   createScriptedDesktop,
   type ScriptedDesktop,
@@ -17,7 +17,7 @@ let desktop: ScriptedDesktop;
 let page: ScriptedPage;
 beforeEach(async () => {
   desktop = createScriptedDesktop();
-  setUpTestHost(desktop);
+  setUpTestPluginHost(desktop);
   const shell = createTestShell(desktop);
   registerLocalSecretChannels(shell);
   registerPermissionChannels(desktop.pageChannels);

@@ -4,7 +4,7 @@ import { rm, rmdir } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { Schema } from "effect";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
-import { temporaryFolder } from "../../base/private-temporary-folder.ts";
+import { systemTemporaryFolder } from "../../base/private-temporary-folder.ts";
 import {
   CreateRepoArchiveInputSchema,
   UploadRepoArchiveInputSchema,
@@ -50,7 +50,7 @@ export function registerRepoArchiveChannels(channels: PageChannels, picked: Pick
     if (!createdRepoArchivePaths.has(path)) {
       return "Archive path was not created by desktop:create-repo-archive.";
     }
-    if (!isInsideDirectory(path, resolve(temporaryFolder()))) {
+    if (!isInsideDirectory(path, resolve(systemTemporaryFolder()))) {
       return "Archive path is outside the temp directory.";
     }
     if (!existsSync(path)) return `Archive not found: ${path}`;

@@ -11,7 +11,7 @@ import {
   stopDesktopZero,
   updateDesktopZeroClerkToken,
 } from "../../warehouse/cloud-work/listening/listener.ts";
-import { handleRequest, hearMessage, NoPayload } from "../channels/channel-handlers.ts";
+import { handleMessage, handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 import { isTrustedSender, senderUrl } from "../channels/trusted-sender.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
@@ -20,14 +20,14 @@ import { clearFreshDesktopAuthAfterSignIn } from "../window/fresh-sign-in.ts";
 export function registerCloudWorkChannels(shell: ShellState): void {
   const { pageChannels } = shell.desktop;
 
-  hearMessage(pageChannels, "zeroAuth", ZeroAuthInputSchema, (identity) => {
+  handleMessage(pageChannels, "zeroAuth", ZeroAuthInputSchema, (identity) => {
     console.info(`[desktop-main] Received zero auth for org ${identity.orgId}`);
     clearFreshDesktopAuthAfterSignIn(shell);
     initDesktopZero(identity);
   });
-  hearMessage(pageChannels, "updateClerkToken", ClerkTokenSchema, updateDesktopZeroClerkToken);
-  hearMessage(pageChannels, "stopZero", NoPayload, stopDesktopZero);
-  hearMessage(pageChannels, "updatePiHarnessFlag", PiHarnessFlagSchema, ({ enabled }, sender) => {
+  handleMessage(pageChannels, "updateClerkToken", ClerkTokenSchema, updateDesktopZeroClerkToken);
+  handleMessage(pageChannels, "stopZero", NoPayload, stopDesktopZero);
+  handleMessage(pageChannels, "updatePiHarnessFlag", PiHarnessFlagSchema, ({ enabled }, sender) => {
     if (isTrustedSender(shell, sender)) return setPiHarnessEnabled(enabled);
     console.warn("[security] ignored pi harness flag update from untrusted sender", {
       senderId: sender.page.id,

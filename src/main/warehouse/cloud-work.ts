@@ -1,5 +1,5 @@
 /** Hands the work from the cloud what it needs of the application. Nothing starts before a sign-in. */
-import { registerCloudWork } from "../../warehouse/application.ts";
+import { setUpWarehouseApplication } from "../../warehouse/application.ts";
 import { setClerkTokenProvider } from "../../warehouse/cloud-work/connection/session.ts";
 import { requestClerkTokenFromWindow } from "../identity-tokens/clerk-token.ts";
 import { setReportedUser } from "../instrumentation/crash-reports.ts";
@@ -8,7 +8,7 @@ import type { ShellState } from "../shell-state.ts";
 
 export function setUpCloudWork(shell: ShellState, devWorktree: string | undefined): void {
   const { desktop, services } = shell;
-  registerCloudWork({
+  setUpWarehouseApplication({
     desktop,
     loadWarehouseHost: () => services.warehouseHost.load(),
     async agentServer() {

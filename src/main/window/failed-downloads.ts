@@ -2,7 +2,7 @@
 import type { AppWindow, Dialogs, FailedDownload } from "../../platform/desktop.ts";
 
 /** Never fails. */
-export async function tellFailedDownloads(
+export async function showFailedDownloads(
   dialogs: Dialogs,
   window: AppWindow,
   failures: readonly FailedDownload[],

@@ -5,7 +5,7 @@ import type { ShellState } from "../shell-state.ts";
 const told = new WeakSet<ShellState>();
 
 /** Never fails. */
-export async function tellUnopenedAddress(shell: ShellState, url: string): Promise<void> {
+export async function showUnopenedAddress(shell: ShellState, url: string): Promise<void> {
   const { desktop, mainWindow } = shell;
   if (mainWindow === undefined || told.has(shell)) return;
   told.add(shell);

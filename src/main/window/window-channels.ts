@@ -7,7 +7,7 @@ import {
   AppBadgeCountSchema,
   DesktopNotificationSchema,
 } from "../../contract/desktop-contract/sign-in.ts";
-import { handleRequest, hearMessage, NoPayload } from "../channels/channel-handlers.ts";
+import { handleMessage, handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 import type { ShellState } from "../shell-state.ts";
 import { readDesktopFontSizePref, writeDesktopFontSizePref } from "./font-size-pref.ts";
 import { showDesktopNotification } from "./notifications.ts";
@@ -36,7 +36,7 @@ export function registerWindowChannels(shell: ShellState): void {
     ({ defaultFontSize }) => writeDesktopFontSizePref(userData, defaultFontSize),
   );
 
-  hearMessage(pageChannels, "showNotification", DesktopNotificationSchema, (notice) =>
+  handleMessage(pageChannels, "showNotification", DesktopNotificationSchema, (notice) =>
     showDesktopNotification(shell, notice),
   );
   handleRequest(pageChannels, "setAppBadgeCount", AppBadgeCountSchema, ({ count }) =>

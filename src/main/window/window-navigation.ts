@@ -18,7 +18,7 @@ import {
   mayOpenExternally,
   type NavigationDecision,
 } from "./navigation-policy.ts";
-import { tellUnopenedAddress } from "./unopened-address.ts";
+import { showUnopenedAddress } from "./unopened-address.ts";
 import { updateWindowState } from "./window-state.ts";
 
 const ORG_SWITCH_MS = 30_000;
@@ -202,7 +202,7 @@ export async function openExternalIfAllowed(
     return true;
   } catch (error) {
     console.error("[nav] failed to open in the system browser:", loadFailure(error));
-    void tellUnopenedAddress(shell, url);
+    void showUnopenedAddress(shell, url);
     return false;
   }
 }

@@ -12,7 +12,7 @@ import { appendNavigationLog, logAuthCookies } from "../instrumentation/navigati
 import { WINDOW_BACKGROUND } from "../shell-settings.ts";
 import type { ShellState, StartupNavigationSource } from "../shell-state.ts";
 import { settleWhenSignedIn } from "./auth-handoff.ts";
-import { tellFailedDownloads } from "./failed-downloads.ts";
+import { showFailedDownloads } from "./failed-downloads.ts";
 import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
 import { isRestorableLastUrl } from "./navigation-policy.ts";
@@ -46,7 +46,7 @@ export function createMainWindow(shell: ShellState): void {
   });
 
   desktop.webSession.observeFailedDownloads((failures) => {
-    void tellFailedDownloads(desktop.dialogs, window, failures);
+    void showFailedDownloads(desktop.dialogs, window, failures);
   });
 
   guardNavigation(shell, window);

@@ -29,7 +29,7 @@ export async function insertNode(mutation: Mutation<NewNode>, spec: NodeSpec): P
     description,
     flowId,
     archived: false,
-    ...creation(ctx, timestamp),
+    ...creationFields(ctx, timestamp),
     updatedAt: timestamp,
   });
   await requireCreated(tx, "nodes", nodeId);
@@ -52,7 +52,7 @@ export async function insertLatestVersion(
     state: "draft",
     spec: spec as ReadonlyJSONValue,
     contentHash: contentHashOf(spec),
-    ...creation(ctx, args.timestamp),
+    ...creationFields(ctx, args.timestamp),
   });
   await requireCreated(tx, "nodeVersions", id);
   await tx.mutate.nodes.update({
@@ -88,10 +88,10 @@ export async function insertQueuedRun(
     ...run,
     status: "queued",
     dedupeKey: null,
-    ...creation(ctx, args.timestamp),
+    ...creationFields(ctx, args.timestamp),
   });
 }
 
-export function creation({ orgId, userId }: MutatorContext, createdAt: number) {
+export function creationFields({ orgId, userId }: MutatorContext, createdAt: number) {
   return { organizationId: orgId, createdBy: userId, createdAt };
 }

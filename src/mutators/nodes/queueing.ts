@@ -15,7 +15,7 @@ import {
   text,
   timestamp,
 } from "../framework/fields.ts";
-import { creation, insertLatestVersion, insertNode, insertQueuedRun } from "./node-rows.ts";
+import { creationFields, insertLatestVersion, insertNode, insertQueuedRun } from "./node-rows.ts";
 import { type NodeRunCacheMetadata, provisionalNodeCacheKey } from "./run-cache-keys.ts";
 import { applyNodeSqlEdit } from "./version-for-new-sql.ts";
 import { nextVersionOrdinal } from "./version-ordinals.ts";
@@ -40,7 +40,7 @@ export async function insertFlowWithQueryNode(
     id: args.flowId,
     name: args.name || "Untitled Flow",
     isEphemeral: true,
-    ...creation(ctx, args.timestamp),
+    ...creationFields(ctx, args.timestamp),
     updatedAt: args.timestamp,
   });
   const spec = {

@@ -5,7 +5,7 @@ import { isPlainRecord } from "../../base/untyped-values.ts";
 import type { Mutation } from "../framework/define-mutator.ts";
 import { anyValue, optionalText, text, timestamp } from "../framework/fields.ts";
 import { contentHashOf } from "./content-hash.ts";
-import { creation } from "./node-rows.ts";
+import { creationFields } from "./node-rows.ts";
 import { nextVersionOrdinal } from "./version-ordinals.ts";
 
 export const VisualizationSettingsArgs = Schema.Struct({
@@ -50,7 +50,7 @@ export async function saveVisualizationVersion({ tx, args, ctx }: Mutation<Args>
     ),
     state: "draft",
     ...content,
-    ...creation(ctx, args.timestamp),
+    ...creationFields(ctx, args.timestamp),
   });
 }
 

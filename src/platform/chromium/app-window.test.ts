@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { AppWindow } from "../desktop.ts";
 import { click, next, openTestWindows, press, runInPage } from "../testing/test-window.ts";
-import { openOwnWindow } from "./question-window.ts";
+import { openQuestionWindow } from "./question-window.ts";
 
 let test: Awaited<ReturnType<typeof openTestWindows>>;
 beforeAll(async () => {
@@ -97,12 +97,12 @@ it("fails to load and counts as closed when no browser starts", async () => {
 
 it("answers what was chosen in a window of this layer, or nothing when it was closed", async () => {
   const bounds = { width: 300, height: 200 };
-  const chosen = await openOwnWindow(test.browser, {
+  const chosen = await openQuestionWindow(test.browser, {
     html: "<script>answer('yes')</script>",
     bounds,
   });
   expect(await chosen.answer).toBe("yes");
-  const closed = await openOwnWindow(test.browser, { html: "", bounds });
+  const closed = await openQuestionWindow(test.browser, { html: "", bounds });
   closed.close();
   expect(await closed.answer).toBeUndefined();
 });
@@ -111,7 +111,7 @@ it("opens no window in a browser that ends because its last question was answere
   const alone = await openTestWindows();
   const ending = await alone.browser.start();
   const html = "<script>answer('stay')</script>";
-  const question = await openOwnWindow(alone.browser, {
+  const question = await openQuestionWindow(alone.browser, {
     html,
     bounds: { width: 300, height: 200 },
   });

@@ -2,7 +2,7 @@
 import type { Bounds } from "../desktop.ts";
 import type { Browser } from "./browser.ts";
 
-export interface OwnWindow {
+export interface QuestionWindow {
   /** The first text that the document hands to its function `answer`; none when it was closed. */
   readonly answer: Promise<string | undefined>;
   toFront(): void;
@@ -10,10 +10,10 @@ export interface OwnWindow {
 }
 
 /** `html` is a whole document; texts from elsewhere in it must be escaped. */
-export async function openOwnWindow(
+export async function openQuestionWindow(
   browser: Browser,
   { html, bounds }: { readonly html: string; readonly bounds: Bounds },
-): Promise<OwnWindow> {
+): Promise<QuestionWindow> {
   const window = await browser.openWindow(bounds);
   const { devTools, closed, close } = window;
   window.onCrash(close);

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { beforeEach, expect, it, onTestFinished } from "vitest";
 import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.ts";
 import { userDataPath } from "../application.ts";
-import { registerTestApplication } from "../testing/test-application.ts";
+import { setUpTestWarehouseApplication } from "../testing/test-application.ts";
 import { isAutoSyncEnabled, onAutoSyncEnabledChange, setAutoSyncEnabled } from "./auto-sync.ts";
 import {
   dismissLegacyAutoSyncMigration,
@@ -16,7 +16,7 @@ const SOURCES = "local-desktop-source-state.json";
 
 let log: () => string;
 beforeEach(() => {
-  log = registerTestApplication(createScriptedDesktop());
+  log = setUpTestWarehouseApplication(createScriptedDesktop());
   mkdirSync(userDataPath(), { recursive: true });
 });
 const source = (databaseConfigId: string, enabled: boolean, orgId = "org") => ({
@@ -76,7 +76,7 @@ it("changes nothing and tells nobody when the file cannot be written", async () 
   await expect(setAutoSyncEnabled(false)).rejects.toThrow("EISDIR");
   expect([isAutoSyncEnabled(), heard]).toEqual([true, []]);
 
-  registerTestApplication(createScriptedDesktop());
+  setUpTestWarehouseApplication(createScriptedDesktop());
   await setAutoSyncEnabled(false);
   expect(heard).toEqual([false]);
 });

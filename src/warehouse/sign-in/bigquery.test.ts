@@ -14,7 +14,7 @@ import {
 } from "../../platform/testing/scripted-desktop.ts";
 import { userDataPath } from "../application.ts";
 import { setExternalAuthBrowserSuppressed } from "../preferences/sign-in-browser.ts";
-import { registerTestApplication } from "../testing/test-application.ts";
+import { setUpTestWarehouseApplication } from "../testing/test-application.ts";
 import { ensureBigQueryAccessToken, signOutBigQuery } from "./bigquery.ts";
 
 const CALLBACK = "http://127.0.0.1:39271/oauth2callback";
@@ -27,7 +27,7 @@ let shown: Promise<string>[];
 beforeEach(holdSignInPorts, TURN_WAIT_MS);
 beforeEach(async () => {
   desktop = createScriptedDesktop();
-  log = registerTestApplication(desktop);
+  log = setUpTestWarehouseApplication(desktop);
   google = googleSignInRoute();
   shown = [];
   const { url } = await loopbackServer((request, response) => google(request, response));

@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { openSecretFile } from "../../platform/secret-file.ts";
-import { application, userDataPath } from "../application.ts";
+import { userDataPath, warehouseApplication } from "../application.ts";
 import type { GoogleTokenRequest, SignInPurpose } from "../ipc-protocol.ts";
 import {
   BigQueryTokenSet,
@@ -79,7 +79,7 @@ const tokenPath = () => userDataPath("bigquery-cache", "token.json");
 const tokenFile = () =>
   openSecretFile<BigQueryTokenSet | null>({
     path: tokenPath(),
-    secretStorage: application().desktop.secretStorage,
+    secretStorage: warehouseApplication().desktop.secretStorage,
     empty: null,
     decode: (text) =>
       Option.getOrUndefined(Schema.decodeOption(Schema.parseJson(BigQueryTokenSet))(text)),

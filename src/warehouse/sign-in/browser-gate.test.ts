@@ -3,7 +3,7 @@ import { createScriptedDesktop } from "../../platform/testing/scripted-desktop.t
 import { setAutoSyncEnabled } from "../preferences/auto-sync.ts";
 import { setLocalDesktopSourceEnabled } from "../preferences/local-sources.ts";
 import { setExternalAuthBrowserSuppressed } from "../preferences/sign-in-browser.ts";
-import { registerTestApplication } from "../testing/test-application.ts";
+import { setUpTestWarehouseApplication } from "../testing/test-application.ts";
 import { openExternalAuthBrowser } from "./browser-gate.ts";
 import { findAuthRequestContext, registerAuthRequestContext } from "./request-contexts.ts";
 
@@ -40,7 +40,7 @@ it.each([
   { off: ["browser"], requestId: "unknown", reason: "external_browser_auth_suppressed" },
 ] as const)("with $off off, a $requestId request: $reason", async ({ off, requestId, reason }) => {
   const desktop = createScriptedDesktop();
-  const log = registerTestApplication(desktop);
+  const log = setUpTestWarehouseApplication(desktop);
   register("known");
   for (const name of off) await SWITCH_OFF[name]();
 

@@ -3,7 +3,7 @@
  * switched off. The address is never logged.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { application } from "../application.ts";
+import { warehouseApplication } from "../application.ts";
 import type { OpenAuthBrowserAnswer, OpenAuthBrowserRequest } from "../ipc-protocol.ts";
 import {
   isLegacyAutoSyncPaused,
@@ -36,7 +36,7 @@ export async function openExternalAuthBrowser(
   }
   console.info("[auth-browser-open] Opening external auth browser", logged);
   try {
-    await application().desktop.openExternally(url);
+    await warehouseApplication().desktop.openExternally(url);
     return { opened: true };
   } catch (error) {
     console.warn("[auth-browser-open] Failed to open external auth browser", {

@@ -3,17 +3,17 @@ import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { openSecretFile } from "../../platform/secret-file.ts";
-import { application, userDataPath } from "../application.ts";
+import { userDataPath, warehouseApplication } from "../application.ts";
 import { normalizeDatabricksHost } from "../databricks-hosts.ts";
 import { DatabricksStoredToken, type DatabricksTokenView } from "../ipc-protocol.ts";
 
 export function readDatabricksToken(host: string): DatabricksTokenView | undefined {
   const entry = tokenFile().read().get(normalizeDatabricksHost(host));
   const token = Option.getOrUndefined(Schema.decodeUnknownOption(DatabricksStoredToken)(entry));
-  return token?.accessToken ? viewOf(token) : undefined;
+  return token?.accessToken ? tokenViewOf(token) : undefined;
 }
 
-export function keepDatabricksToken(host: string, token: DatabricksStoredToken): void {
+export function storeDatabricksToken(host: string, token: DatabricksStoredToken): void {
   const { accessToken, refreshToken, scopes, clientId, provenance } = token;
   const entry = { accessToken, refreshToken, scopes, clientId, provenance };
   write((entries) => entries.set(normalizeDatabricksHost(host), entry));
@@ -24,7 +24,7 @@ export function forgetDatabricksToken(host: string): void {
   if (tokenFile().read().has(key)) write((entries) => entries.delete(key));
 }
 
-export function viewOf(token: DatabricksStoredToken): DatabricksTokenView {
+export function tokenViewOf(token: DatabricksStoredToken): DatabricksTokenView {
   const expirationTime = expiryOf(token.accessToken);
   return { ...token, expirationTime, hasExpired: expirationTime <= Math.floor(Date.now() / 1000) };
 }
@@ -49,7 +49,7 @@ function write(change: (entries: Map<string, unknown>) => void): void {
 const tokenFile = () =>
   openSecretFile({
     path: userDataPath("databricks-cache", "oauth-tokens.bin"),
-    secretStorage: application().desktop.secretStorage,
+    secretStorage: warehouseApplication().desktop.secretStorage,
     empty: new Map<string, unknown>(),
     decode: (text) => {
       const entries = parseRecord(text);

@@ -10,7 +10,7 @@ import {
   createScriptedDesktop,
   type ScriptedDesktop,
 } from "../../platform/testing/scripted-desktop.ts";
-import { registerTestApplication } from "../testing/test-application.ts";
+import { setUpTestWarehouseApplication } from "../testing/test-application.ts";
 import {
   DatabricksTokenStore,
   ensureDatabricksAccessToken,
@@ -34,7 +34,7 @@ let log: () => string;
 beforeEach(holdSignInPorts, TURN_WAIT_MS);
 beforeEach(() => {
   desktop = createScriptedDesktop();
-  log = registerTestApplication(desktop);
+  log = setUpTestWarehouseApplication(desktop);
   workspace = databricksSignInRoute();
   desktop.openAddress = (page) => void answerSignInPage(page, "Allow");
 });

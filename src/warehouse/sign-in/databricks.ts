@@ -30,9 +30,9 @@ import {
 } from "./databricks-oidc.ts";
 import {
   forgetDatabricksToken,
-  keepDatabricksToken,
   readDatabricksToken,
-  viewOf,
+  storeDatabricksToken,
+  tokenViewOf,
 } from "./databricks-tokens.ts";
 import { createPkce } from "./pkce.ts";
 import { createTokenSupply, type TokenSupply } from "./token-supply.ts";
@@ -69,7 +69,7 @@ export const DatabricksTokenStore = {
     if (!stored?.hasExpired) return stored ?? null;
     try {
       const renewed = await supplyOf(host).renewed();
-      return renewed ? viewOf(renewed) : stored;
+      return renewed ? tokenViewOf(renewed) : stored;
     } catch (error) {
       console.warn(
         "[databricks-auth] Inline refresh in persistence.read failed:",
@@ -78,12 +78,12 @@ export const DatabricksTokenStore = {
       return stored;
     }
   },
-  persist: async (host: string, token: DatabricksStoredToken) => keepDatabricksToken(host, token),
+  persist: async (host: string, token: DatabricksStoredToken) => storeDatabricksToken(host, token),
   /** A renewable one is kept as expired: the workspace can refuse what is still good by this computer's clock. */
   async clear(host: string, isRenewable = false) {
     const stored = readDatabricksToken(host);
     if (!isRenewable || !stored?.refreshToken) return forgetDatabricksToken(host);
-    keepDatabricksToken(host, { ...stored, accessToken: "refused" });
+    storeDatabricksToken(host, { ...stored, accessToken: "refused" });
   },
 };
 
@@ -93,12 +93,12 @@ function supplyOf(typedHost: string): TokenSupply<DatabricksStoredToken, Databri
   if (known !== undefined) return known;
   const supply = createTokenSupply<DatabricksStoredToken, DatabricksTokenRequest>({
     stored: () => readDatabricksToken(host),
-    ageOf: (token) => (viewOf(token).hasExpired ? "expired" : "fresh"),
+    ageOf: (token) => (tokenViewOf(token).hasExpired ? "expired" : "fresh"),
     renew: (token) =>
       token.refreshToken ? renewDatabricksToken(host, token.refreshToken, token) : undefined,
     async signIn() {
       const token = await signInWithFallback(host, await discoverDatabricksOidc(host));
-      keepDatabricksToken(host, token);
+      storeDatabricksToken(host, token);
       return token;
     },
     onJoin({ isFromWindow }) {
@@ -121,7 +121,7 @@ async function renewDatabricksToken(
   const refreshed = await refreshDatabricksToken(endpoints, refreshToken, clientId);
   const token = { ...refreshed, ...(provenance !== undefined && { provenance }) };
   // Storing it would undo a sign-out that came meanwhile.
-  if (readDatabricksToken(host)?.refreshToken === refreshToken) keepDatabricksToken(host, token);
+  if (readDatabricksToken(host)?.refreshToken === refreshToken) storeDatabricksToken(host, token);
   return token;
 }
 

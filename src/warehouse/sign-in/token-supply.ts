@@ -3,7 +3,7 @@
  * refusal leads to a page in the browser: a service that is away comes back, and nobody may be there to sign in.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
-import { isPassingStatus, repeatStep } from "../../base/retry.ts";
+import { isTransientStatus, retry } from "../../base/retry.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { SIGN_IN_REQUEST_MS } from "./token-request.ts";
 
@@ -59,8 +59,8 @@ export function createTokenSupply<Token, Purpose>(
     const spare = token !== undefined && ageOf(token) === "ageing" ? token : undefined;
     try {
       if (spare !== undefined) return await renewed();
-      const limits = { tryMs: SIGN_IN_REQUEST_MS, limitMs: RENEWAL_MS };
-      return await repeatStep(renewed, { ...limits, isPassing: (error) => !isRefusal(error) });
+      const limits = { attemptLimitMs: SIGN_IN_REQUEST_MS, limitMs: RENEWAL_MS };
+      return await retry(renewed, { ...limits, isTransient: (error) => !isRefusal(error) });
     } catch (error) {
       const reason = errorMessageWithCause(error);
       if (isRefusal(error)) {
@@ -89,5 +89,5 @@ export function createTokenSupply<Token, Purpose>(
 /** What the service itself says against a token. Anything else can pass. */
 function isRefusal(error: unknown): boolean {
   const status = isObjectRecord(error) ? error["status"] : undefined;
-  return typeof status === "number" && status >= 400 && !isPassingStatus(status);
+  return typeof status === "number" && status >= 400 && !isTransientStatus(status);
 }

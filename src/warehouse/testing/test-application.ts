@@ -1,7 +1,7 @@
 /** The application around the work from the cloud, for one test. */
 import { inspect } from "node:util";
 import { onTestFinished, vi } from "vitest";
-import { registerCloudWork, type WarehouseApplication } from "../application.ts";
+import { setUpWarehouseApplication, type WarehouseApplication } from "../application.ts";
 import {
   type CloudIdentity,
   enterSession,
@@ -18,12 +18,12 @@ export const IDENTITY: CloudIdentity = {
 };
 
 /** Gives all that has been logged so far. The desktop ends with the test. */
-export function registerTestApplication(
+export function setUpTestWarehouseApplication(
   desktop: WarehouseApplication["desktop"] & Disposable,
   parts: Partial<WarehouseApplication> = {},
 ): () => string {
   const absent = () => Promise.reject(new Error("This test has none"));
-  registerCloudWork({
+  setUpWarehouseApplication({
     desktop,
     loadWarehouseHost: absent,
     agentServer: absent,

@@ -2,11 +2,14 @@ import { spawnSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
-import { setUpTestHost, writeFiles } from "../../runtimes/testing/test-agent-application.ts";
+import {
+  setUpTestAgentApplication,
+  writeFiles,
+} from "../../runtimes/testing/test-agent-application.ts";
 import { removeAbandonedTranscripts } from "./transcripts.ts";
 
 it("removes what was said in the work directories of ended processes, and nothing of the user's", async () => {
-  const { home } = setUpTestHost();
+  const { home } = setUpTestAgentApplication();
   vi.stubEnv("CLAUDE_CONFIG_DIR", undefined);
   const { pid: ended } = spawnSync("true");
   const kept = [

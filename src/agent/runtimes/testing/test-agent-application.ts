@@ -4,17 +4,20 @@ import { dirname, join } from "node:path";
 import { format } from "node:util";
 import { onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../../base/testing/temporary-folder.ts";
-import { type AgentHost, setUpAgentHost } from "../../application.ts";
+import { type AgentApplication, setUpAgentApplication } from "../../application.ts";
 import type { LocalAgentContext } from "../../records.ts";
 
-export function setUpTestHost(given: Partial<AgentHost> = {}, temporaryName = "tmp") {
+export function setUpTestAgentApplication(
+  given: Partial<AgentApplication> = {},
+  temporaryName = "tmp",
+) {
   const root = temporaryFolder();
   const [home, temporary] = [join(root, "home"), join(root, temporaryName)];
   for (const folder of [home, temporary]) mkdirSync(folder);
   vi.stubEnv("HOME", home).stubEnv("TMPDIR", temporary).stubEnv("XDG_DATA_HOME", undefined);
   onTestFinished(() => void vi.unstubAllEnvs().restoreAllMocks().useRealTimers());
   const folders = { userData: join(root, "user-data"), resources: join(root, "resources") };
-  return { ...setUpAgentHost({ ...folders, ...given }), root, home, temporary };
+  return { ...setUpAgentApplication({ ...folders, ...given }), root, home, temporary };
 }
 
 export const testContext = (given: Partial<LocalAgentContext> = {}): LocalAgentContext => ({

@@ -11,7 +11,7 @@ import {
 } from "../frame/connector.ts";
 import { MAX_ROWS } from "../frame/form-fields.ts";
 import { contentLine, expiringFingerprint } from "../frame/request-identity.ts";
-import { decodeAnswer, maybe, vendorFetch, withQuery } from "../frame/requests.ts";
+import { decodeAnswer, optionalMember, vendorFetch, withQuery } from "../frame/requests.ts";
 import { RowCollector } from "../frame/row-collector.ts";
 import {
   apiCapabilities,
@@ -125,7 +125,9 @@ function confluenceFingerprint(
 const decodePage = decodeAnswer(
   Schema.Struct({
     results: Schema.Array(FreeRecord),
-    _links: maybe(Schema.Struct({ next: maybe(Schema.String), base: maybe(Schema.String) })),
+    _links: optionalMember(
+      Schema.Struct({ next: optionalMember(Schema.String), base: optionalMember(Schema.String) }),
+    ),
   }),
   ConfluenceError,
   "Confluence API response did not match the expected list shape.",

@@ -4,7 +4,7 @@ import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord } from "../../contract/fields.ts";
 import { valueAt } from "../frame/columns.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
-import { decodeAnswer, maybe, vendorFetch } from "../frame/requests.ts";
+import { decodeAnswer, optionalMember, vendorFetch } from "../frame/requests.ts";
 import { withoutSecrets } from "../frame/secrecy.ts";
 import { isoTimestamp } from "../frame/time.ts";
 
@@ -44,8 +44,8 @@ export function usersQuery<Item>(item: Schema.Schema<Item>): ListQuery<Item> {
 
 const GraphqlError = Schema.Struct({
   message: Schema.String,
-  code: maybe(Schema.NullOr(Schema.String)),
-  extensions: maybe(Schema.NullOr(FreeRecord)),
+  code: optionalMember(Schema.NullOr(Schema.String)),
+  extensions: optionalMember(Schema.NullOr(FreeRecord)),
 });
 
 /** An error fails the request even when data came with it. */
@@ -85,8 +85,8 @@ export const fetchList = Effect.fn("Fireflies.fetchGraphql")(function* <Item>(
 });
 
 const Envelope = Schema.Struct({
-  data: maybe(Schema.NullOr(FreeRecord)),
-  errors: maybe(Schema.Array(GraphqlError)),
+  data: optionalMember(Schema.NullOr(FreeRecord)),
+  errors: optionalMember(Schema.Array(GraphqlError)),
 });
 
 function formatFirefliesGraphqlError({

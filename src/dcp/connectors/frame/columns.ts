@@ -24,7 +24,7 @@ export const json: CellType = {
   type: "json",
   read: (value) => (isObjectRecord(value) ? value : null),
 };
-export const integer: CellType = { type: "integer", read: wholeOrNull };
+export const integer: CellType = { type: "integer", read: integerOrNull };
 /** A number, or a text that converts to one. */
 export const numeric: CellType = { type: "number", read: numberOrNull };
 /** The vendor's own text, unparsed. */
@@ -64,7 +64,7 @@ export function numberOrNull(value: unknown): number | null {
   return typeof number === "number" && Number.isFinite(number) ? number : null;
 }
 
-export function wholeOrNull(value: unknown): unknown {
+export function integerOrNull(value: unknown): unknown {
   return Number.isInteger(value) ? value : null;
 }
 

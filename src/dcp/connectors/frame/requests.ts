@@ -95,7 +95,7 @@ export function decodeAnswer<Value, Encoded>(
 }
 
 /** A member that an answer may lack. */
-export function maybe<Value, Encoded>(type: Schema.Schema<Value, Encoded>) {
+export function optionalMember<Value, Encoded>(type: Schema.Schema<Value, Encoded>) {
   return Schema.optionalWith(type, { exact: true });
 }
 

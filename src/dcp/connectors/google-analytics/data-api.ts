@@ -2,7 +2,7 @@
 import { Effect, Schema } from "effect";
 import { NonNegativeInteger } from "../../contract/fields.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
-import { maybe, pathSegment, vendorFetch } from "../frame/requests.ts";
+import { optionalMember, pathSegment, vendorFetch } from "../frame/requests.ts";
 import { withSecretSpan } from "../frame/secrecy.ts";
 import { GoogleAnalyticsError, formatHttpError, issuePathsOf } from "./errors.ts";
 import type { ReportInput } from "./input.ts";
@@ -13,25 +13,25 @@ const PAGE_SIZE = 25_000;
 const MAX_PAGES = Math.ceil(ROW_CAP / PAGE_SIZE);
 const API = "https://analyticsdata.googleapis.com/v1beta";
 
-const values = maybe(Schema.Array(Schema.Struct({ value: Schema.String })));
+const values = optionalMember(Schema.Array(Schema.Struct({ value: Schema.String })));
 const ReportRow = Schema.Struct({ dimensionValues: values, metricValues: values });
 const ReportPage = Schema.Struct({
-  dimensionHeaders: maybe(Schema.Array(Schema.Struct({ name: Schema.String }))),
-  metricHeaders: maybe(
-    Schema.Array(Schema.Struct({ name: Schema.String, type: maybe(Schema.String) })),
+  dimensionHeaders: optionalMember(Schema.Array(Schema.Struct({ name: Schema.String }))),
+  metricHeaders: optionalMember(
+    Schema.Array(Schema.Struct({ name: Schema.String, type: optionalMember(Schema.String) })),
   ),
-  rows: maybe(Schema.Array(ReportRow)),
-  rowCount: maybe(NonNegativeInteger),
-  metadata: maybe(
+  rows: optionalMember(Schema.Array(ReportRow)),
+  rowCount: optionalMember(NonNegativeInteger),
+  metadata: optionalMember(
     Schema.Struct({
-      dataLossFromOtherRow: maybe(Schema.Boolean),
-      samplingMetadatas: maybe(Schema.Array(Sampling)),
-      subjectToThresholding: maybe(Schema.Boolean),
-      currencyCode: maybe(Schema.String),
-      timeZone: maybe(Schema.String),
+      dataLossFromOtherRow: optionalMember(Schema.Boolean),
+      samplingMetadatas: optionalMember(Schema.Array(Sampling)),
+      subjectToThresholding: optionalMember(Schema.Boolean),
+      currencyCode: optionalMember(Schema.String),
+      timeZone: optionalMember(Schema.String),
     }),
   ),
-  propertyQuota: maybe(PropertyQuota),
+  propertyQuota: optionalMember(PropertyQuota),
 });
 type ReportPage = typeof ReportPage.Type;
 

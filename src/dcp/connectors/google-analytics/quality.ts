@@ -1,15 +1,18 @@
 /** What the pages of one query tell about how far its rows can be trusted. */
 import { Schema } from "effect";
 import { NonNegativeInteger, PositiveInteger } from "../../contract/fields.ts";
-import { maybe } from "../frame/requests.ts";
+import { optionalMember } from "../frame/requests.ts";
 
 export const Sampling = Schema.Struct({
-  samplesReadCount: maybe(Schema.String),
-  samplingSpaceSize: maybe(Schema.String),
+  samplesReadCount: optionalMember(Schema.String),
+  samplingSpaceSize: optionalMember(Schema.String),
 });
 
-const quota = maybe(
-  Schema.Struct({ consumed: maybe(NonNegativeInteger), remaining: maybe(NonNegativeInteger) }),
+const quota = optionalMember(
+  Schema.Struct({
+    consumed: optionalMember(NonNegativeInteger),
+    remaining: optionalMember(NonNegativeInteger),
+  }),
 );
 export const PropertyQuota = Schema.Struct({
   tokensPerDay: quota,
@@ -31,9 +34,9 @@ export const Ga4ReportQuality = Schema.Struct({
   samplingMetadatas: Schema.Array(Sampling),
   dataLossFromOtherRow: Schema.Boolean,
   subjectToThresholding: Schema.Boolean,
-  timeZone: maybe(Schema.String),
-  currencyCode: maybe(Schema.String),
-  propertyQuota: maybe(PropertyQuota),
+  timeZone: optionalMember(Schema.String),
+  currencyCode: optionalMember(Schema.String),
+  propertyQuota: optionalMember(PropertyQuota),
 });
 export type Ga4ReportQuality = typeof Ga4ReportQuality.Type;
 

@@ -4,7 +4,13 @@ import { stringOrNull } from "../../../base/untyped-values.ts";
 import { valueAt } from "../frame/columns.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";
 import { resolveToken } from "../frame/credentials.ts";
-import { decodeAnswer, maybe, pathSegment, vendorFetch, withQuery } from "../frame/requests.ts";
+import {
+  decodeAnswer,
+  optionalMember,
+  pathSegment,
+  vendorFetch,
+  withQuery,
+} from "../frame/requests.ts";
 import { type SheetGridRange, formatA1Range, quoteSheetTitle } from "./a1-notation.ts";
 import { GoogleSheetsError, type GoogleSheetsInput, requireA1Range } from "./input.ts";
 
@@ -25,20 +31,28 @@ const UNFORMATTED = {
 const Sheet = Schema.Struct({
   sheetId: Schema.Number,
   title: Schema.String,
-  gridProperties: maybe(
-    Schema.Struct({ rowCount: maybe(Schema.Number), columnCount: maybe(Schema.Number) }),
+  gridProperties: optionalMember(
+    Schema.Struct({
+      rowCount: optionalMember(Schema.Number),
+      columnCount: optionalMember(Schema.Number),
+    }),
   ),
 });
 type Sheet = typeof Sheet.Type;
 const Metadata = Schema.Struct({
-  properties: maybe(Schema.Struct({ title: maybe(Schema.String), timeZone: maybe(Schema.String) })),
+  properties: optionalMember(
+    Schema.Struct({
+      title: optionalMember(Schema.String),
+      timeZone: optionalMember(Schema.String),
+    }),
+  ),
   sheets: Schema.Array(Schema.Struct({ properties: Sheet })),
 });
 /** A cell may be anything, so a row is taken as it is, without a copy of each of millions. */
 const Row = Schema.declare((row): row is readonly unknown[] => Array.isArray(row), {
   identifier: "Row",
 });
-const ValueBlock = Schema.Struct({ values: maybe(Schema.Array(Row)) });
+const ValueBlock = Schema.Struct({ values: optionalMember(Schema.Array(Row)) });
 
 type SheetRange = Effect.Effect.Success<ReturnType<typeof openSheetRange>>;
 

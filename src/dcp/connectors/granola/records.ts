@@ -1,6 +1,6 @@
 /** What Granola's API answers. */
 import { Schema } from "effect";
-import { maybe } from "../frame/requests.ts";
+import { optionalMember } from "../frame/requests.ts";
 
 export const NoteId = Schema.String.pipe(Schema.pattern(/^not_[A-Za-z0-9]{14}$/));
 export const FolderId = Schema.String.pipe(Schema.pattern(/^fol_[A-Za-z0-9]{14}$/));
@@ -32,8 +32,8 @@ const CalendarEvent = Schema.Struct({
 const TranscriptSegment = Schema.Struct({
   speaker: Schema.Struct({
     source: Schema.String,
-    diarization_label: maybe(Schema.String),
-    name: maybe(Schema.String),
+    diarization_label: optionalMember(Schema.String),
+    name: optionalMember(Schema.String),
   }),
   text: Schema.String,
   start_time: Schema.String,
@@ -48,7 +48,7 @@ export const Note = Schema.Struct({
   folder_membership: Schema.Array(Folder),
   summary_text: Schema.String,
   summary_markdown: TextOrNull,
-  transcript: maybe(Schema.NullOr(Schema.Array(TranscriptSegment))),
+  transcript: optionalMember(Schema.NullOr(Schema.Array(TranscriptSegment))),
 });
 export type Note = typeof Note.Type;
 

@@ -4,10 +4,10 @@ import {
   type CellType,
   described,
   flag,
+  integerOrNull,
   json,
   numberOrNull,
   text,
-  wholeOrNull,
 } from "../frame/columns.ts";
 import { isoTimestamp } from "../frame/time.ts";
 
@@ -17,7 +17,7 @@ const NOT_DECIMAL = /^\s*0[xob]/i;
 const decimalOrNull = (value: unknown) =>
   typeof value === "string" && NOT_DECIMAL.test(value) ? null : numberOrNull(value);
 const decimal: CellType = { type: "number", read: decimalOrNull };
-const integer: CellType = { type: "integer", read: (value) => wholeOrNull(decimalOrNull(value)) };
+const integer: CellType = { type: "integer", read: (value) => integerOrNull(decimalOrNull(value)) };
 const boolean: CellType = {
   type: "boolean",
   read: (value) => (value === "true" || value === "false" ? value === "true" : flag.read(value)),

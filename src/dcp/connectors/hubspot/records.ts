@@ -1,7 +1,7 @@
 /** What HubSpot's CRM API answers. */
 import { Schema } from "effect";
 import { TextTable } from "../../contract/fields.ts";
-import { maybe } from "../frame/requests.ts";
+import { optionalMember } from "../frame/requests.ts";
 
 const lifecycle = { createdAt: Schema.String, updatedAt: Schema.String, archived: Schema.Boolean };
 const ordered = {
@@ -9,40 +9,42 @@ const ordered = {
   label: Schema.String,
   displayOrder: Schema.Number,
   ...lifecycle,
-  archivedAt: maybe(Schema.String),
+  archivedAt: optionalMember(Schema.String),
 };
-const paging = maybe(
+const paging = optionalMember(
   Schema.Struct({
-    next: maybe(Schema.Struct({ after: Schema.String, link: maybe(Schema.String) })),
+    next: optionalMember(
+      Schema.Struct({ after: Schema.String, link: optionalMember(Schema.String) }),
+    ),
   }),
 );
 
 const Association = Schema.Struct({
-  results: Schema.Array(Schema.Struct({ id: Schema.String, type: maybe(Schema.String) })),
-  paging: maybe(Schema.Unknown),
+  results: Schema.Array(Schema.Struct({ id: Schema.String, type: optionalMember(Schema.String) })),
+  paging: optionalMember(Schema.Unknown),
 });
 const CrmObject = Schema.Struct({
   id: Schema.String,
   properties: Schema.Record({ key: Schema.String, value: Schema.NullOr(Schema.String) }),
   ...lifecycle,
-  archivedAt: maybe(Schema.String),
-  associations: maybe(Schema.Record({ key: Schema.String, value: Association })),
+  archivedAt: optionalMember(Schema.String),
+  associations: optionalMember(Schema.Record({ key: Schema.String, value: Association })),
 });
 const Owner = Schema.Struct({
   id: Schema.String,
-  email: maybe(Schema.String),
-  firstName: maybe(Schema.String),
-  lastName: maybe(Schema.String),
-  userId: maybe(Schema.Number),
-  userIdIncludingInactive: maybe(Schema.Number),
+  email: optionalMember(Schema.String),
+  firstName: optionalMember(Schema.String),
+  lastName: optionalMember(Schema.String),
+  userId: optionalMember(Schema.Number),
+  userIdIncludingInactive: optionalMember(Schema.Number),
   ...lifecycle,
   type: Schema.String,
-  teams: maybe(Schema.Array(Schema.Unknown)),
+  teams: optionalMember(Schema.Array(Schema.Unknown)),
 });
 const Stage = Schema.Struct({
   ...ordered,
   metadata: TextTable,
-  writePermissions: maybe(Schema.String),
+  writePermissions: optionalMember(Schema.String),
 });
 
 export const CrmPage = Schema.Struct({ results: Schema.Array(CrmObject), paging });

@@ -6,7 +6,7 @@ import { resolveToken } from "../frame/credentials.ts";
 import {
   type VendorFetch,
   decodeAnswer,
-  maybe,
+  optionalMember,
   pathSegment,
   vendorFetch,
 } from "../frame/requests.ts";
@@ -26,13 +26,13 @@ class NotionError extends Data.TaggedError("NotionError")<{
 
 const byName = <Value, Encoded>(value: Schema.Schema<Value, Encoded>) =>
   Schema.Record({ key: Schema.String, value });
-const title = maybe(Schema.Array(Schema.Struct({ plain_text: Schema.String })));
+const title = optionalMember(Schema.Array(Schema.Struct({ plain_text: Schema.String })));
 
 const Database = Schema.Struct({
   id: Schema.String,
   title,
   properties: byName(
-    Schema.Struct({ id: Schema.String, name: maybe(Schema.String), type: Schema.String }),
+    Schema.Struct({ id: Schema.String, name: optionalMember(Schema.String), type: Schema.String }),
   ),
 });
 export type Database = typeof Database.Type;
@@ -45,9 +45,9 @@ const PropertyValue = FreeRecord.pipe(
 );
 const Page = Schema.Struct({
   id: Schema.String,
-  url: maybe(Schema.String),
-  created_time: maybe(Schema.String),
-  last_edited_time: maybe(Schema.String),
+  url: optionalMember(Schema.String),
+  created_time: optionalMember(Schema.String),
+  last_edited_time: optionalMember(Schema.String),
   properties: byName(PropertyValue),
 });
 export type Page = typeof Page.Type;
@@ -57,11 +57,18 @@ const QueryAnswer = Schema.Struct({
   next_cursor: Schema.NullOr(Schema.String),
   has_more: Schema.Boolean,
   /** Its type is "incomplete" when Notion ends the listing before its last row. */
-  request_status: maybe(Schema.NullOr(Schema.Struct({ type: maybe(Schema.String) }))),
+  request_status: optionalMember(
+    Schema.NullOr(Schema.Struct({ type: optionalMember(Schema.String) })),
+  ),
 });
 const SearchAnswer = Schema.Struct({
   results: Schema.Array(
-    Schema.Struct({ id: Schema.String, object: Schema.String, url: maybe(Schema.String), title }),
+    Schema.Struct({
+      id: Schema.String,
+      object: Schema.String,
+      url: optionalMember(Schema.String),
+      title,
+    }),
   ),
 });
 

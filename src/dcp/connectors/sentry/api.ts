@@ -9,7 +9,7 @@ import { requestPacer } from "../frame/request-pacer.ts";
 import {
   type Query,
   decodeAnswer,
-  maybe,
+  optionalMember,
   pathSegment,
   vendorFetch,
   withQuery,
@@ -29,7 +29,7 @@ const Projects = Schema.Array(
 );
 const EventsPage = Schema.Struct({
   data: Schema.Array(FreeRecord),
-  meta: maybe(Schema.Struct({ fields: maybe(TextTable) })),
+  meta: optionalMember(Schema.Struct({ fields: optionalMember(TextTable) })),
 });
 
 const paceFor = requestPacer(100);

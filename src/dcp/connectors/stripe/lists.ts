@@ -7,7 +7,7 @@ import type { Step } from "../frame/connector.ts";
 import {
   type VendorFetch,
   decodeAnswer,
-  maybe,
+  optionalMember,
   pathSegment,
   withQuery,
 } from "../frame/requests.ts";
@@ -22,7 +22,7 @@ const MAX_REQUESTS = 600;
 const ListPage = Schema.Struct({ data: Schema.Array(FreeRecord), has_more: Schema.Boolean });
 const EmbeddedList = Schema.Struct({
   data: Schema.Array(FreeRecord),
-  has_more: maybe(Schema.Boolean),
+  has_more: optionalMember(Schema.Boolean),
 });
 
 interface Run {

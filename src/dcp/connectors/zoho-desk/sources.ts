@@ -5,11 +5,11 @@ import {
   column,
   flag,
   identifier,
+  integerOrNull,
   json,
   numberOrNull,
   numeric,
   text,
-  wholeOrNull,
 } from "../frame/columns.ts";
 import type { Query } from "../frame/requests.ts";
 import type { SourceTexts } from "../frame/source-definitions.ts";
@@ -22,7 +22,7 @@ export interface ZohoDeskSource extends SourceTexts {
   readonly columns: readonly Column[];
 }
 
-const integer: CellType = { type: "integer", read: (value) => wholeOrNull(numberOrNull(value)) };
+const integer: CellType = { type: "integer", read: (value) => integerOrNull(numberOrNull(value)) };
 const timestamp: CellType = {
   type: "timestamp",
   read: (value) => (typeof value === "string" && value.trim() !== "" ? value : null),

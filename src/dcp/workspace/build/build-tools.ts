@@ -21,7 +21,7 @@ const ASSET_FOLDERS = [
 /** `src/dcp/`, while the toolkit runs from its sources. It takes plain helpers from `src/base/`. */
 const TOOLKIT_SOURCES = fileURLToPath(new URL("../../", import.meta.url));
 
-export interface PluginRuntime {
+export interface ImportableModule {
   /** The name under which plugins import it. */
   readonly specifier: string;
   readonly path: string;
@@ -35,7 +35,7 @@ export function buildAssetPath(name: string): string {
   return paths.find((path) => existsSync(path)) ?? paths[0]!;
 }
 
-export const findPluginRuntimes = Effect.forEach(
+export const findImportableModules = Effect.forEach(
   [
     {
       specifier: "@halvex/dcp/authored-sources",
@@ -66,7 +66,7 @@ export const findPluginRuntimes = Effect.forEach(
       : buildAssetPath(fileName);
     const asset = { path: assetPath, folders: [dirname(assetPath)] };
     const found = existsSync(assetPath) ? asset : (findSource() ?? asset);
-    return { specifier, ...found } satisfies PluginRuntime;
+    return { specifier, ...found } satisfies ImportableModule;
   }),
   { concurrency: "unbounded" },
 );

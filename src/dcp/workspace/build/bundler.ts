@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { Effect } from "effect";
 import { ENTRYPOINT, METAFILE } from "../plugin-layout.ts";
-import { findPluginRuntimes, resolveBundlerExecutable } from "./build-tools.ts";
+import { findImportableModules, resolveBundlerExecutable } from "./build-tools.ts";
 import { nameDraftInOutput } from "./bundler-output.ts";
 import { runBundlerProgram } from "./bundler-program.ts";
 import type { DraftCopy } from "./draft-copy.ts";
@@ -16,9 +16,10 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
   readonly entryPoint: string;
 }) {
   const { copy, entryPoint } = options;
-  const [runtimes, executable] = yield* Effect.all([findPluginRuntimes, resolveBundlerExecutable], {
-    concurrency: "unbounded",
-  });
+  const [runtimes, executable] = yield* Effect.all(
+    [findImportableModules, resolveBundlerExecutable],
+    { concurrency: "unbounded" },
+  );
   const isOwnFile = yield* findOwnFiles(copy, runtimes);
   const { hasFailed, messages, inputs } = yield* runBundlerProgram(executable, copy, [
     entryPoint,

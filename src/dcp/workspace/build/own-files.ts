@@ -8,7 +8,7 @@ import { resolve, sep } from "node:path";
 import { Effect } from "effect";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { callFileSystem } from "../plugin-files.ts";
-import type { PluginRuntime } from "./build-tools.ts";
+import type { ImportableModule } from "./build-tools.ts";
 import { QUOTED_PLACE } from "./bundler-program.ts";
 import { type DraftCopy, nameInDraft, pathInDraft, pathsMeantBy } from "./draft-copy.ts";
 
@@ -17,7 +17,7 @@ export type IsOwnFile = (realPath: string) => boolean;
 /** The files of the draft's copy, of the toolkit and of installed packages. */
 export const findOwnFiles = Effect.fnUntraced(function* (
   copy: DraftCopy,
-  runtimes: readonly PluginRuntime[],
+  runtimes: readonly ImportableModule[],
 ) {
   const ownFolders = yield* Effect.forEach(
     [copy.folder, ...runtimes.flatMap(({ folders }) => folders)],

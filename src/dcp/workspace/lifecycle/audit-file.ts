@@ -5,7 +5,7 @@ import { Effect, Schema } from "effect";
 import { DcpAuditEvent } from "../../contract/audit-event.ts";
 import { sanitizeAuditDetails } from "../../contract/audit-redaction.ts";
 import type { DcpUpdatePreview } from "../../contract/update-preview.ts";
-import { becauseOf } from "../error-text.ts";
+import { withCause } from "../error-text.ts";
 import { nowIso } from "../now.ts";
 import { callFileSystem, resolvePluginTargetPath } from "../plugin-files.ts";
 import { WorkspaceFileParseError, WorkspaceFileWriteError } from "./errors.ts";
@@ -18,10 +18,10 @@ export const appendDcpAuditEvent = Effect.fn("dcp.appendAuditEvent")(function* (
   const kept = details && sanitizeAuditDetails(details);
   const line = yield* Schema.decodeUnknown(DcpAuditEvent)(
     kept ? { ...rest, details: kept } : rest,
-  ).pipe(Effect.mapError(becauseOf(WorkspaceFileParseError, "Invalid DCP audit event")));
+  ).pipe(Effect.mapError(withCause(WorkspaceFileParseError, "Invalid DCP audit event")));
   yield* Effect.mapError(
     appendLine(root, JSON.stringify(line)),
-    becauseOf(WorkspaceFileWriteError, "Failed to append DCP audit event"),
+    withCause(WorkspaceFileWriteError, "Failed to append DCP audit event"),
   );
 });
 

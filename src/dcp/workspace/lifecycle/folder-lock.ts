@@ -11,7 +11,7 @@ import { Clock, Effect, Schema } from "effect";
 import { hasErrorCode } from "../../../base/error-cause.ts";
 import { isProcessAlive } from "../../../base/process-alive.ts";
 import { IsoTimestamp, PositiveInteger } from "../../contract/fields.ts";
-import { becauseOf } from "../error-text.ts";
+import { withCause } from "../error-text.ts";
 import { nowIso } from "../now.ts";
 import {
   type SystemError,
@@ -44,7 +44,7 @@ export function withPluginLifecycleLock<A, E, R>(
   const folder = ["versions", pluginId];
   const acquire = ensurePluginDirectory(root, ...folder).pipe(
     Effect.zipRight(tryFolderLock(root, folder, ".lifecycle.lock")),
-    Effect.mapError(becauseOf(WorkspaceFileWriteError, "Failed to acquire plugin lifecycle lock")),
+    Effect.mapError(withCause(WorkspaceFileWriteError, "Failed to acquire plugin lifecycle lock")),
     Effect.filterOrFail(
       (lock) => lock !== undefined,
       () =>
@@ -77,7 +77,7 @@ export function withWorkspaceIndexLock<A, E, R>(
   return Effect.acquireUseRelease(
     Effect.mapError(
       acquire,
-      becauseOf(WorkspaceFileWriteError, "Failed to acquire workspace index lock"),
+      withCause(WorkspaceFileWriteError, "Failed to acquire workspace index lock"),
     ),
     () => change,
     releaseFolderLock,

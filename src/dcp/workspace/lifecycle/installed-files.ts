@@ -5,7 +5,7 @@ import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.t
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import type { DcpValidationReport } from "../../contract/validation-report.ts";
 import { copyFolder } from "../copy-folder.ts";
-import { becauseOf } from "../error-text.ts";
+import { withCause } from "../error-text.ts";
 import { bundleFileContent, DcpOrgPluginBundleInvalidError } from "../org-bundle.ts";
 import {
   callFileSystem,
@@ -46,7 +46,7 @@ export const writeInstallRecord = Effect.fnUntraced(
     yield* writeWorkspaceJson(root, [...folder, "manifest.json"], { ...manifest, provenance });
     yield* writeWorkspaceJson(root, [...folder, INSTALL_RECORD_FILE], record);
   },
-  Effect.mapError(becauseOf(WorkspaceFileWriteError, "Failed to write plugin install record")),
+  Effect.mapError(withCause(WorkspaceFileWriteError, "Failed to write plugin install record")),
 );
 
 /** What was read of the draft and approved takes the place of what lies there by now. */
@@ -70,7 +70,7 @@ export const installDraftFiles = Effect.fnUntraced(
     yield* writePluginFileAtomically({ pluginRoot: prepared, relativeSegments, data });
     yield* writeWorkspaceJson(prepared, [...folder, ...REPORT], approved.validation);
   },
-  Effect.mapError(becauseOf(PluginCopyError, "Failed to copy plugin to registry")),
+  Effect.mapError(withCause(PluginCopyError, "Failed to copy plugin to registry")),
 );
 
 /** Writes the files of a verified bundle. */
@@ -106,7 +106,7 @@ export const installOrgBundleFiles = Effect.fnUntraced(function* (
   });
   yield* Effect.mapError(
     write,
-    becauseOf(WorkspaceFileWriteError, "Failed to install verified org plugin bundle"),
+    withCause(WorkspaceFileWriteError, "Failed to install verified org plugin bundle"),
   );
 });
 

@@ -5,7 +5,7 @@ import type {
   DcpWorkspaceInstalledPlugin,
   DcpWorkspaceMetadata,
 } from "../../contract/workspace-records.ts";
-import { becauseOf } from "../error-text.ts";
+import { withCause } from "../error-text.ts";
 import { INDEX, type OpenWorkspace, saveMetadata, withCurrentIndex } from "../open-workspace.ts";
 import { listPluginFiles } from "../plugin-files.ts";
 import { WorkspaceFileWriteError } from "./errors.ts";
@@ -61,6 +61,6 @@ function preparedFiles(prepared: string, area: string) {
         kind: "file",
         path: [area, ...relativeSegments.slice(1)],
       })),
-    onFailure: becauseOf(WorkspaceFileWriteError, "Failed to list the prepared files"),
+    onFailure: withCause(WorkspaceFileWriteError, "Failed to list the prepared files"),
   });
 }

@@ -11,7 +11,7 @@ import { link, readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { Cause, Effect, Exit, Schema } from "effect";
 import { hasErrorCode } from "../../../base/error-cause.ts";
-import { becauseOf } from "../error-text.ts";
+import { withCause } from "../error-text.ts";
 import {
   callFileSystem,
   ensurePluginDirectory,
@@ -39,7 +39,7 @@ export const swapPaths = Effect.fnUntraced(function* <E, R>(
   prepare: (prepared: string) => Effect.Effect<readonly SwapStep[], E, R>,
 ) {
   const folder = swapFolder(pluginId);
-  const failed = becauseOf(WorkspaceFileWriteError, "Failed to replace the plugin's files");
+  const failed = withCause(WorkspaceFileWriteError, "Failed to replace the plugin's files");
   const swap = Effect.gen(function* () {
     const prepared = yield* removePluginPath(root, ...folder).pipe(
       Effect.zipRight(ensurePluginDirectory(root, ...folder, "new")),

@@ -7,7 +7,7 @@ import { sha256Hex } from "../../../base/hashing.ts";
 import { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { DcpValidationReport } from "../../contract/validation-report.ts";
-import { becauseOf } from "../error-text.ts";
+import { withCause } from "../error-text.ts";
 import { checkLocalInstallCeiling } from "../install-policy.ts";
 import { verifyOrgPluginBundle } from "../org-bundle.ts";
 import { readPluginTextFile } from "../plugin-files.ts";
@@ -63,7 +63,7 @@ export function cacheLocalPluginSnapshot(
   const file = cacheFile(pluginId, pluginVersion, "local-snapshot.json");
   return Effect.mapError(
     writeWorkspaceJson(root, file, snapshot),
-    becauseOf(WorkspaceFileWriteError, "Failed to cache local plugin snapshot"),
+    withCause(WorkspaceFileWriteError, "Failed to cache local plugin snapshot"),
   );
 }
 
@@ -99,7 +99,7 @@ export function cacheOrgPluginBundle(
   const file = cacheFile(pluginId, bundle.manifest.pluginVersion, "bundle.json");
   return Effect.mapError(
     writeWorkspaceJson(root, file, bundle),
-    becauseOf(WorkspaceFileWriteError, "Failed to cache org plugin bundle"),
+    withCause(WorkspaceFileWriteError, "Failed to cache org plugin bundle"),
   );
 }
 

@@ -4,7 +4,7 @@ import {
   DcpVersionHistory,
   type DcpWorkspaceInstalledPlugin,
 } from "../../contract/workspace-records.ts";
-import { becauseOf } from "../error-text.ts";
+import { withCause } from "../error-text.ts";
 import { readOptionalWorkspaceRecord, writeWorkspaceJson } from "../workspace-json.ts";
 import { DcpPluginPinnedError, WorkspaceFileWriteError } from "./errors.ts";
 
@@ -22,7 +22,7 @@ export function readVersionHistory(root: string, pluginId: string) {
 export function writeVersionHistory(root: string, history: DcpVersionHistory) {
   return Effect.mapError(
     writeWorkspaceJson(root, historyFile(history.pluginId), history),
-    becauseOf(WorkspaceFileWriteError, "Failed to write plugin version history"),
+    withCause(WorkspaceFileWriteError, "Failed to write plugin version history"),
   );
 }
 

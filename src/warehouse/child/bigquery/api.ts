@@ -1,6 +1,6 @@
 /** BigQuery's REST calls. The driver never signs in: each call is given its access. */
 import { Data } from "effect";
-import { isPassingStatus } from "../../../base/retry.ts";
+import { isTransientStatus } from "../../../base/retry.ts";
 import { googleServices } from "../../google-services.ts";
 
 export class BigQuerySilenceError extends Data.TaggedError("BigQuerySilenceError")<{
@@ -52,9 +52,9 @@ export async function bigQueryJson<Answer>(
 }
 
 /** Whether the same question can get its answer a little later: a connection broke, or the service was away. */
-export const isPassingFailure = (error: unknown): boolean =>
+export const isTransientFailure = (error: unknown): boolean =>
   error instanceof BigQueryApiRequestError
-    ? isPassingStatus(error.status)
+    ? isTransientStatus(error.status)
     : error instanceof TypeError || error instanceof BigQuerySilenceError;
 
 async function send(

@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import { basename } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
-import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
+import { failureOf, setUpTestWarehouseHost } from "../../../../dev/testing/test-warehouse-host.ts";
 import { bigQueryStandIn } from "../../../../dev/vendors/bigquery.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
 import { privateTemporaryFolder } from "../../../base/private-temporary-folder.ts";
@@ -26,7 +26,10 @@ describe("BigQuery, in the warehouse process", () => {
     onTestFinished(vendors.close);
     const signIn = vi.fn<(purpose: object) => Promise<string>>(async () => "secret-token");
     return {
-      ...setUpTestHost({ env: vendors.env, signIns: { ensureBigQueryAccessToken: signIn } }),
+      ...setUpTestWarehouseHost({
+        env: vendors.env,
+        signIns: { ensureBigQueryAccessToken: signIn },
+      }),
       vendors,
       bigQuery,
       signIn,

@@ -1,6 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { describe, expect, it, onTestFinished } from "vitest";
-import { failureOf, setUpTestHost } from "../../../../dev/testing/test-warehouse-host.ts";
+import { failureOf, setUpTestWarehouseHost } from "../../../../dev/testing/test-warehouse-host.ts";
 import type { DatabricksType } from "../../../../dev/vendors/databricks-arrow.ts";
 import { databricksStandIn } from "../../../../dev/vendors/databricks.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
@@ -36,7 +36,7 @@ async function setUp() {
     .set("select long", "runs");
   const vendors = await startVendors(databricks.route);
   onTestFinished(vendors.close);
-  const test = setUpTestHost({
+  const test = setUpTestWarehouseHost({
     env: vendors.env,
     signIns: {
       ensureDatabricksAccessToken: async () => {

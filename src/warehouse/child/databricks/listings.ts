@@ -13,10 +13,10 @@ import { normalizeDatabricksHost } from "../../databricks-hosts.ts";
 import { clearToken, ensureAccessToken } from "../auth-bridge-client.ts";
 import {
   apiErrorText,
-  askWorkspace,
   checkedWorkspaceHost,
   DatabricksApiRequestError,
   refusesToken,
+  requestWorkspace,
   type WorkspaceRequest,
 } from "./api.ts";
 
@@ -229,7 +229,7 @@ async function listPages<Entry>(
   const search = new URLSearchParams(query);
   for (;;) {
     const path = search.size === 0 ? request.path : `${request.path}?${search.toString()}`;
-    const page = await askWorkspace<
+    const page = await requestWorkspace<
       { [key in typeof member]?: Entry[] } & { next_page_token?: string }
     >({ ...request, path });
     entries.push(...(page[member] ?? []));

@@ -2,7 +2,7 @@
 import { mkdirSync } from "node:fs";
 import type { Connection } from "snowflake-sdk";
 import { errorMessage } from "../../../base/error-cause.ts";
-import { within } from "../../../base/time-limit.ts";
+import { withTimeLimit } from "../../../base/time-limit.ts";
 import { snowflakeCredClear } from "../auth-bridge-client.ts";
 import { ConnectionCache } from "../connection-cache.ts";
 import { captureTokens, replayTokens } from "./credentials.ts";
@@ -108,7 +108,7 @@ async function isUsable(connection: Connection, restedMs: number): Promise<boole
 
 /** Also renews a session that has expired. */
 const answers = (connection: Connection) =>
-  within(ANSWER_LIMIT_MS, connection.isValidAsync()).catch(() => false);
+  withTimeLimit(ANSWER_LIMIT_MS, connection.isValidAsync()).catch(() => false);
 
 async function signIn(params: SnowflakeConnectionParams): Promise<Connection> {
   const account = normalizeAccount(params.account);

@@ -5,7 +5,10 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { loopbackServer } from "../../../base/testing/loopback-server.ts";
 import { createScriptedDesktop } from "../../../platform/testing/scripted-desktop.ts";
 import type { WarehouseApplication } from "../../application.ts";
-import { registerTestApplication, signInToScriptedApi } from "../../testing/test-application.ts";
+import {
+  setUpTestWarehouseApplication,
+  signInToScriptedApi,
+} from "../../testing/test-application.ts";
 import { runPendingBackgroundAgent } from "./pick-up.ts";
 
 const localExecution = { analyticalDatabaseId: "db", envVars: { AGENT_TYPE: "automation" } };
@@ -32,7 +35,9 @@ beforeEach(async () => {
     response.end(JSON.stringify([{ _tag: "Exit", requestId: body.id, exit }]));
   });
   agentServer = async () => ({ baseUrl: url, authToken: "server-token" });
-  log = registerTestApplication(createScriptedDesktop(), { agentServer: () => agentServer() });
+  log = setUpTestWarehouseApplication(createScriptedDesktop(), {
+    agentServer: () => agentServer(),
+  });
   const answers = {
     "agent.getMessages": ok({ messages: [{ id: "m1", role: "user", createdAt: 1 }] }),
     "agent.claimLocalExecution": ok({ claimed: true, agentJwtToken: "agent-token" }),

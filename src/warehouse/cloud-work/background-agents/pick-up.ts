@@ -1,6 +1,6 @@
 /** Claims a pending agent and runs it. Whatever ends this before the claim leaves the agent to the cloud. */
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
-import { application } from "../../application.ts";
+import { warehouseApplication } from "../../application.ts";
 import {
   claimLocalExecution,
   getAgentMessages,
@@ -42,7 +42,7 @@ async function claimAgent(
   // The server's start can take long enough for the user to leave this organisation.
   const hasLeft = () => session !== currentSession();
 
-  const server = await application()
+  const server = await warehouseApplication()
     .agentServer()
     .catch(() => undefined);
   if (server === undefined) {

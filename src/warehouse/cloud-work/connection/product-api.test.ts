@@ -1,9 +1,9 @@
 import { expect, it, onTestFinished } from "vitest";
 import { loopbackServer } from "../../../base/testing/loopback-server.ts";
 import { createScriptedDesktop } from "../../../platform/testing/scripted-desktop.ts";
-import { IDENTITY, registerTestApplication } from "../../testing/test-application.ts";
+import { IDENTITY, setUpTestWarehouseApplication } from "../../testing/test-application.ts";
 import { createDesktopApiClient } from "./api-client.ts";
-import { isCloudAway, submitResult } from "./product-api.ts";
+import { isTransientCloudFailure, submitResult } from "./product-api.ts";
 import { enterSession, leaveSession } from "./session.ts";
 
 /** As the product API puts it into an answer to calls that were made together. */
@@ -22,7 +22,7 @@ it.each([
   { answer: "that the token is old", status: 401, body: refusal(401), isAway: true },
   { answer: "that it does not understand", status: 400, body: refusal(400), isAway: false },
 ])("a product API that answers $answer is away: $isAway", async ({ status, body, isAway }) => {
-  registerTestApplication(createScriptedDesktop());
+  setUpTestWarehouseApplication(createScriptedDesktop());
   const { url } = await loopbackServer((request, response) => {
     if (status === undefined) return request.socket.destroy();
     response.writeHead(status, { "content-type": "application/json" }).end(body);
@@ -32,5 +32,5 @@ it.each([
   session.api = createDesktopApiClient(session);
   const failure: unknown = await submitResult(session, "r1", {}).catch((error: unknown) => error);
   expect(failure).toBeInstanceOf(Error);
-  expect(isCloudAway(failure)).toBe(isAway);
+  expect(isTransientCloudFailure(failure)).toBe(isAway);
 });

@@ -48,7 +48,7 @@ export function leaveSession(): void {
 }
 
 /** Resolves at once while somebody is signed in. */
-export async function signedIn(): Promise<void> {
+export async function untilSignedIn(): Promise<void> {
   await nextSignIn?.promise;
 }
 

@@ -3,7 +3,7 @@ import type { IncomingHttpHeaders } from "node:http";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { loopbackServer } from "../../../base/testing/loopback-server.ts";
 import { createScriptedDesktop } from "../../../platform/testing/scripted-desktop.ts";
-import { IDENTITY, registerTestApplication } from "../../testing/test-application.ts";
+import { IDENTITY, setUpTestWarehouseApplication } from "../../testing/test-application.ts";
 import { authorizeDcpSecretHostApproval } from "../connection/secret-approval.ts";
 import { currentSession, setClerkTokenProvider } from "../connection/session.ts";
 import { openSyncConnection } from "../connection/sync-connection.ts";
@@ -19,7 +19,7 @@ let needsRestart: (reason: string) => void;
 let reported: unknown;
 beforeEach(() => {
   events = [];
-  log = registerTestApplication(createScriptedDesktop({ version: "1.2.3" }), {
+  log = setUpTestWarehouseApplication(createScriptedDesktop({ version: "1.2.3" }), {
     reportIdentity: (identity) => (reported = identity),
   });
   setClerkTokenProvider(async () => null);

@@ -3,7 +3,7 @@
  * the other, in the order in which they were asked for. This module loads with the shell, so all that is
  * heavy loads in the first start.
  */
-import { application } from "../../application.ts";
+import { warehouseApplication } from "../../application.ts";
 import { RetryTimer } from "../connection/retry-timer.ts";
 import {
   type CloudIdentity,
@@ -55,8 +55,8 @@ async function createDesktopZeroSession(identity: CloudIdentity): Promise<void> 
   await closeDesktopZeroSession();
   const { userId, orgId } = identity;
   const session = enterSession(identity);
-  application().reportIdentity({ userId, orgId });
-  application().logCanary("main-post-auth");
+  warehouseApplication().reportIdentity({ userId, orgId });
+  warehouseApplication().logCanary("main-post-auth");
 
   console.info("[desktop-zero] Creating the product API client");
   const { createDesktopApiClient } = await import("../connection/api-client.ts");
@@ -87,7 +87,7 @@ async function closeDesktopZeroSession(): Promise<void> {
     console.warn("[desktop-zero] Failed to close the sync client cleanly:", error);
   });
   leaveSession();
-  application().reportIdentity(undefined);
+  warehouseApplication().reportIdentity(undefined);
   console.info("[desktop-zero] Stopped");
 }
 

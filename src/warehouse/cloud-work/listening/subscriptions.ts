@@ -1,5 +1,5 @@
 /** Leads the cloud's announcements to those who do the work. */
-import { application } from "../../application.ts";
+import { warehouseApplication } from "../../application.ts";
 import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../../preferences/auto-sync.ts";
 import { createBackgroundAgentDispatcher } from "../background-agents/dispatcher.ts";
 import type { AgentRow } from "../background-agents/eligibility.ts";
@@ -22,7 +22,7 @@ function watchBackgroundAgents(sync: SyncConnection, cleanUps: DisposableStack):
     run: runPendingBackgroundAgent,
     listPending: () => pending,
     isAutoSyncEnabled,
-    devWorktree: application().devWorktree,
+    devWorktree: warehouseApplication().devWorktree,
   });
   cleanUps.defer(dispatcher.dispose);
   cleanUps.defer(

@@ -1,9 +1,9 @@
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
-import { application } from "../../application.ts";
-import type { RequestBookkeeping } from "./requests-in-progress.ts";
+import { warehouseApplication } from "../../application.ts";
+import type { RequestsInProgress } from "./requests-in-progress.ts";
 
 /** Stops a query that runs here, or notes the cancel for one that is about to. Never fails. */
-export async function handleDesktopQueryCancel(books: RequestBookkeeping, id: string) {
+export async function handleDesktopQueryCancel(books: RequestsInProgress, id: string) {
   const warehouse = books.queriesInFlight.get(id);
   if (warehouse === undefined) {
     if (!books.inProgress.has(id)) return;
@@ -16,7 +16,7 @@ export async function handleDesktopQueryCancel(books: RequestBookkeeping, id: st
   const { name } = warehouse;
   console.info(`[desktop-zero] Cancel signaled for ${name} ${id} — forwarding to utility-process`);
   try {
-    await warehouse.cancel(await application().loadWarehouseHost(), id);
+    await warehouse.cancel(await warehouseApplication().loadWarehouseHost(), id);
   } catch (error) {
     console.warn(
       `[desktop-zero] cancel${name}Query RPC failed for ${id}: ${errorMessageWithCause(error)}`,

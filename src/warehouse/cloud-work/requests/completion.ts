@@ -4,14 +4,14 @@
  */
 import { Schema } from "effect";
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
-import { repeatStep } from "../../../base/retry.ts";
+import { retry } from "../../../base/retry.ts";
 import {
-  isCloudAway,
+  isTransientCloudFailure,
   submitFailure,
   submitResult,
   type Verdict,
 } from "../connection/product-api.ts";
-import { type CloudSession, signedIn } from "../connection/session.ts";
+import { type CloudSession, untilSignedIn } from "../connection/session.ts";
 import type { DesktopQueryResultMetadata } from "./records.ts";
 
 export class DesktopRequestCompletionError extends Schema.TaggedError<DesktopRequestCompletionError>()(
@@ -45,13 +45,13 @@ async function complete(
   operation: string,
   submit: () => Promise<Verdict>,
 ): Promise<void> {
-  const answer = await repeatStep(submit, {
-    isPassing: isCloudAway,
-    tryMs: TRY_MS,
+  const answer = await retry(submit, {
+    isTransient: isTransientCloudFailure,
+    attemptLimitMs: TRY_MS,
     limitMs: LIMIT_MS,
     signal: session.ended,
-    ready: signedIn,
-    onRepeat(error, pauseMs) {
+    ready: untilSignedIn,
+    onRetry(error, pauseMs) {
       console.warn(
         `[desktop-zero] ${operation} for ${id} did not reach the cloud, again in ${pauseMs}ms: ${errorMessageWithCause(error)}`,
       );

@@ -3,13 +3,13 @@
  * came of it. The rows of a query never pass here: the warehouse process uploads them itself.
  */
 import { errorMessage } from "../../../base/error-cause.ts";
-import { application } from "../../application.ts";
+import { warehouseApplication } from "../../application.ts";
 import { logWarehouseFailure } from "../../failure-log.ts";
 import { uploadJsonToPresignedUrl } from "../../presigned-upload.ts";
 import type { CloudSession } from "../connection/session.ts";
 import { submitDesktopQueryResult } from "./completion.ts";
 import type { Work } from "./records.ts";
-import type { RequestBookkeeping } from "./requests-in-progress.ts";
+import type { RequestsInProgress } from "./requests-in-progress.ts";
 import type { Warehouse } from "./warehouses.ts";
 
 export interface ClaimedRequest {
@@ -17,7 +17,7 @@ export interface ClaimedRequest {
   /** In which it was claimed. */
   readonly session: CloudSession;
   readonly warehouse: Warehouse;
-  readonly books: RequestBookkeeping;
+  readonly books: RequestsInProgress;
 }
 
 const SQL_PREVIEW_LENGTH = 100;
@@ -41,7 +41,7 @@ async function scanSchema(
 ) {
   const label = labelOf(warehouse, "schema scan");
   log(`Executing ${label} for ${id}`, warehouse.logged);
-  const result = await warehouse.scan(await application().loadWarehouseHost(), id);
+  const result = await warehouse.scan(await warehouseApplication().loadWarehouseHost(), id);
   const tableCount = result.tables.length;
   log(`${capitalized(label)} complete for ${id}: ${tableCount} tables`);
   await uploadJsonToPresignedUrl(uploadUrl, label, JSON.stringify(result));
@@ -56,7 +56,7 @@ async function previewCatalog(
 ) {
   const label = labelOf(warehouse, "catalog preview");
   log(`Executing ${label} for ${id}`, warehouse.loggedOfPreview);
-  const result = await warehouse.scan(await application().loadWarehouseHost(), id);
+  const result = await warehouse.scan(await warehouseApplication().loadWarehouseHost(), id);
   await uploadJsonToPresignedUrl(uploadUrl, label, JSON.stringify(result));
   const tableCount = result.tables.length;
   await submitDesktopQueryResult(session, id, { type, tableCount, connectionFingerprint });
@@ -95,7 +95,7 @@ async function queryCancelably(
   { id, warehouse, books }: ClaimedRequest,
   { sql, uploadUrl, uploadKey }: Work<"query_execution">,
 ) {
-  const host = await application().loadWarehouseHost();
+  const host = await warehouseApplication().loadWarehouseHost();
   // Nothing is awaited from here to the call: a cancel either travels with it or comes after it.
   books.queriesInFlight.set(id, warehouse);
   const initialCancelPending = books.waitingCancels.delete(id);
@@ -116,7 +116,7 @@ async function queryCancelably(
 async function testConnection({ id, session, warehouse }: ClaimedRequest) {
   const label = labelOf(warehouse, "connection");
   log(`Testing ${label} for ${id}`, warehouse.logged);
-  const failure = await application()
+  const failure = await warehouseApplication()
     .loadWarehouseHost()
     .then((host) => warehouse.test(host))
     .then(

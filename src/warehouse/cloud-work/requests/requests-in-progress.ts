@@ -4,7 +4,7 @@ import type { Warehouse } from "./warehouses.ts";
  * What one run of the listener knows of its requests, by their ids. Work keeps the record that it began
  * with, so its late clean-up never removes a mark of the next run.
  */
-export interface RequestBookkeeping {
+export interface RequestsInProgress {
   /** Being claimed or run. */
   readonly inProgress: Set<string>;
   /** Cancelled before the warehouse was asked. */
@@ -13,6 +13,6 @@ export interface RequestBookkeeping {
   readonly queriesInFlight: Map<string, Warehouse>;
 }
 
-export function createRequestBookkeeping(): RequestBookkeeping {
+export function createRequestsInProgress(): RequestsInProgress {
   return { inProgress: new Set(), waitingCancels: new Set(), queriesInFlight: new Map() };
 }

@@ -7,7 +7,10 @@ import type { WarehouseOperations } from "../../host/warehouse-host.ts";
 import { setAutoSyncEnabled } from "../../preferences/auto-sync.ts";
 import { setLocalDesktopSourceEnabled } from "../../preferences/local-sources.ts";
 import { findAuthRequestContext } from "../../sign-in/request-contexts.ts";
-import { registerTestApplication, signInToScriptedApi } from "../../testing/test-application.ts";
+import {
+  setUpTestWarehouseApplication,
+  signInToScriptedApi,
+} from "../../testing/test-application.ts";
 import { leaveSession } from "../connection/session.ts";
 import { createRequestWatcher, type RequestWatcher } from "./watch.ts";
 
@@ -41,7 +44,9 @@ beforeEach(() => {
   const host = new Proxy({} as WarehouseOperations, {
     get: (_host, name: string) => (name === "then" ? undefined : operation(name)),
   });
-  log = registerTestApplication(createScriptedDesktop(), { loadWarehouseHost: async () => host });
+  log = setUpTestWarehouseApplication(createScriptedDesktop(), {
+    loadWarehouseHost: async () => host,
+  });
   api = signInToScriptedApi();
   watcher = createRequestWatcher();
   onTestFinished(watcher.dispose);

@@ -2,7 +2,7 @@
 import { addAbortListener } from "node:events";
 import { Either } from "effect";
 import { errorMessage, errorMessageWithCause } from "../../../base/error-cause.ts";
-import { within } from "../../../base/time-limit.ts";
+import { withTimeLimit } from "../../../base/time-limit.ts";
 import { recordOrEmpty } from "../../../base/untyped-values.ts";
 import { logWarehouseFailure } from "../../failure-log.ts";
 import { isLegacyAutoSyncPaused } from "../../preferences/local-sources.ts";
@@ -18,7 +18,7 @@ import { formatErrorCauseChain } from "./cause-chain.ts";
 import { submitDesktopQueryFailure } from "./completion.ts";
 import { executeWork } from "./executors.ts";
 import { decodeWork, type DesktopQueryRequest, PROVIDER_NAMES, providerOf } from "./records.ts";
-import type { RequestBookkeeping } from "./requests-in-progress.ts";
+import type { RequestsInProgress } from "./requests-in-progress.ts";
 import { decodeWarehouse } from "./warehouses.ts";
 
 const HEARTBEAT_MS = 10_000;
@@ -27,7 +27,7 @@ const FAREWELL_MS = 3_000;
 
 /** For a pending request that is not in progress here. Never fails. */
 export async function runDesktopQueryRequest(
-  books: RequestBookkeeping,
+  books: RequestsInProgress,
   row: DesktopQueryRequest,
 ): Promise<PickUpOutcome> {
   const { id } = row;
@@ -57,7 +57,7 @@ async function claimDesktopQueryRequest(session: CloudSession, id: string): Prom
 
 /** Never fails. The heartbeat goes on until the cloud knows the outcome. */
 async function runClaimed(
-  books: RequestBookkeeping,
+  books: RequestsInProgress,
   session: CloudSession,
   row: DesktopQueryRequest,
 ): Promise<void> {
@@ -81,7 +81,7 @@ async function runClaimed(
 async function sayFarewell(session: CloudSession, id: string): Promise<void> {
   const reason = errorMessage(session.ended.reason);
   console.info(`[desktop-zero] Giving up request ${id}: ${reason}`);
-  await within(FAREWELL_MS, submitFailure(session, id, reason)).catch(logSilence(id));
+  await withTimeLimit(FAREWELL_MS, submitFailure(session, id, reason)).catch(logSilence(id));
 }
 
 /** So that a sign-in for this request opens no browser once the user has switched its source off. */
@@ -115,7 +115,7 @@ function startHeartbeat(session: CloudSession, id: string): () => void {
 }
 
 async function decodeAndExecute(
-  books: RequestBookkeeping,
+  books: RequestsInProgress,
   session: CloudSession,
   row: DesktopQueryRequest,
 ): Promise<void> {

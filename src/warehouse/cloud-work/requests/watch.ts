@@ -13,7 +13,7 @@ import { RetryTimer } from "../connection/retry-timer.ts";
 import { currentSession } from "../connection/session.ts";
 import { handleDesktopQueryCancel } from "./cancel.ts";
 import { decodeRequest, type DesktopQueryRequest } from "./records.ts";
-import { createRequestBookkeeping } from "./requests-in-progress.ts";
+import { createRequestsInProgress } from "./requests-in-progress.ts";
 import { runDesktopQueryRequest } from "./run.ts";
 
 export interface RequestWatcher {
@@ -25,7 +25,7 @@ export interface RequestWatcher {
 
 /** For one run of the listener. */
 export function createRequestWatcher(): RequestWatcher {
-  const books = createRequestBookkeeping();
+  const books = createRequestsInProgress();
   const retries = new RetryTimer();
   let deliveries = 0;
   let pending: readonly DesktopQueryRequest[] = [];
