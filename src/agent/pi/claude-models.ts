@@ -3,11 +3,22 @@ import { Effect } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { GATEWAY_SMALL_MODEL, splitModelRef } from "../providers/models.ts";
 import type { LlmGatewayConfig } from "../records.ts";
-import {
-  DEFAULT_CLAUDE_BRIDGE_MODEL,
-  isClaudeBridgeModel,
-  ModelResolutionError,
-} from "./harness-contract.ts";
+import { ModelResolutionError } from "./harness-contract.ts";
+
+export const claudeBridgeModels = [
+  "claude-fable-5",
+  "claude-opus-4-8",
+  "claude-sonnet-5",
+  "claude-sonnet-4-6",
+  "claude-haiku-4-5",
+] as const;
+export type ClaudeBridgeModel = (typeof claudeBridgeModels)[number];
+
+export const DEFAULT_CLAUDE_BRIDGE_MODEL: ClaudeBridgeModel = "claude-opus-4-8";
+
+export function isClaudeBridgeModel(value: unknown): value is ClaudeBridgeModel {
+  return claudeBridgeModels.some((model) => model === value);
+}
 
 /** The one asked for, or else the one that the chat used last. What is not supported is passed over. */
 export function selectClaudeBridgeModel(request: {

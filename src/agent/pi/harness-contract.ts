@@ -179,21 +179,6 @@ export class PermissionGateError extends Data.TaggedError("PermissionGateError")
 export class ProviderAuthError extends Data.TaggedError("ProviderAuthError")<Failure> {}
 export class ModelResolutionError extends Data.TaggedError("ModelResolutionError")<Failure> {}
 
-export const claudeBridgeModels = [
-  "claude-fable-5",
-  "claude-opus-4-8",
-  "claude-sonnet-5",
-  "claude-sonnet-4-6",
-  "claude-haiku-4-5",
-] as const;
-export type ClaudeBridgeModel = (typeof claudeBridgeModels)[number];
-
-export const DEFAULT_CLAUDE_BRIDGE_MODEL: ClaudeBridgeModel = "claude-opus-4-8";
-
-export function isClaudeBridgeModel(value: unknown): value is ClaudeBridgeModel {
-  return claudeBridgeModels.some((model) => model === value);
-}
-
 export interface PiHarnessSpawnOptions {
   /** The chat's repository folder, or else the work directory. */
   readonly cwd?: string | undefined;

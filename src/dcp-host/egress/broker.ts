@@ -9,6 +9,7 @@ import {
   type SecretRedactor,
 } from "../../dcp/host-fetch/redaction.ts";
 import {
+  MAX_HOPS,
   resolveHostFetchRedirect,
   rewriteRequestForRedirect,
 } from "../../dcp/host-fetch/redirects.ts";
@@ -37,8 +38,6 @@ import {
   type HopDependencies,
 } from "./hop.ts";
 
-/** The first request counts too. */
-const MAX_HOPS = 20;
 /** A shorter secret, such as the user name "api", may stand in a name by chance. */
 const SHORTEST_KEY = 8;
 

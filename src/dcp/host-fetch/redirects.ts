@@ -2,6 +2,9 @@
 import { createHostFetchRejection } from "./render.ts";
 import type { DcpHostFetchRequest, DcpHostFetchResponse } from "./requests.ts";
 
+/** How many requests one request of a plugin may become through redirects, the first one included. */
+export const MAX_HOPS = 20;
+
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
 
 /** Nothing when the response is the answer. Throws when its location is no URL. */

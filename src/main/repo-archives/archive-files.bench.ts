@@ -2,8 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { listRepoArchiveFiles } from "./archive-files.ts";
-import { readIgnoreRules } from "./archive.ts";
+import { listRepoArchiveFiles, readIgnoreRules } from "./archive-files.ts";
 
 const FOLDERS = 600;
 const FILES_PER_FOLDER = 100;

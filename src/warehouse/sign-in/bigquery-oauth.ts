@@ -71,8 +71,8 @@ export function runBigQueryOAuthFlow(purpose: SignInPurpose): Promise<BigQueryTo
     readCallback: (request) => parseBigQueryCallback(request, state),
     exchange: (code) => exchangeBigQueryCode(code, verifier),
     exchangeFailedText: "Token exchange error. You can close this tab.",
-    timeoutError: () =>
-      new BigQueryOAuthTimeoutError({ message: "OAuth flow timed out after 5 minutes" }),
+    timeoutError: (limit) =>
+      new BigQueryOAuthTimeoutError({ message: `OAuth flow timed out after ${limit}` }),
   });
 }
 

@@ -19,7 +19,8 @@ export interface BrowserSignIn<Token> {
   readonly exchange: (code: string) => Promise<Token>;
   /** What the person reads when the exchange fails. */
   readonly exchangeFailedText: string;
-  readonly timeoutError: () => Error;
+  /** `limit` reads like "5 minutes". */
+  readonly timeoutError: (limit: string) => Error;
 }
 
 export interface CallbackRequest {
@@ -37,7 +38,8 @@ export type Callback =
   /** Browsers ask for other things too, such as an icon. The sign-in goes on. */
   | { readonly kind: "stray"; readonly body: string };
 
-const TIME_LIMIT_MS = 300_000;
+/** How long a person may take to finish signing in. */
+const TIME_LIMIT_MINUTES = 5;
 
 /** A page that is closed by mistake can be had again, but not by every click of an impatient person. */
 const REOPEN_AFTER_MS = 20_000;
@@ -89,7 +91,10 @@ async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> 
       .then(() => outcome.token)
       .then(end, fail);
   });
-  const timer = setTimeout(() => fail(signIn.timeoutError()), TIME_LIMIT_MS);
+  const timer = setTimeout(
+    () => fail(signIn.timeoutError(`${TIME_LIMIT_MINUTES} minutes`)),
+    TIME_LIMIT_MINUTES * 60_000,
+  );
   let openedAt = 0;
   const open = () => {
     if (Date.now() - openedAt < REOPEN_AFTER_MS) return;

@@ -156,9 +156,9 @@ function runDatabricksOAuthFlow(
     readCallback: (request) => classifyDatabricksCallback(request, state),
     exchange: (code) => exchangeDatabricksCode(endpoints, code, verifier, profile),
     exchangeFailedText: "Token exchange error.",
-    timeoutError: () =>
+    timeoutError: (limit) =>
       new DatabricksOAuthTimeoutError({
-        message: "Databricks OAuth flow timed out after 5 minutes",
+        message: `Databricks OAuth flow timed out after ${limit}`,
       }),
   });
 }

@@ -1,7 +1,8 @@
 /** How Pi is told to use its Claude bridge: settings, arguments, variables and the bridge's own file. */
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
-import { DEFAULT_CLAUDE_BRIDGE_MODEL, type PiRuntimePaths } from "../harness-contract.ts";
+import { DEFAULT_CLAUDE_BRIDGE_MODEL } from "../claude-models.ts";
+import type { PiRuntimePaths } from "../harness-contract.ts";
 import type { ClaudeAuthMode } from "./credentials.ts";
 
 export interface PiBridgeSettings {
