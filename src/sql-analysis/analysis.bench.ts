@@ -1,4 +1,7 @@
-/** How long a parsed query of 300 lines takes, with a catalogue of 2,000 tables. */
+/**
+ * Measures how long it takes to check a query of 300 lines that is already parsed, with a catalogue
+ * of 2,000 tables.
+ */
 import { Effect, Layer } from "effect";
 import { layerSqlAnalysis } from "./analysis.ts";
 import { parseService } from "./testing/parse-service.ts";

@@ -1,4 +1,7 @@
-/** The analysis of a SQL text, from the parse to the findings. It never fails. */
+/**
+ * Analyses a SQL text: parses it, runs all checks and returns their findings. It never fails,
+ * because an error becomes a finding too.
+ */
 import { Cause, Context, Effect, Layer } from "effect";
 import { errorMessageWithCause } from "../base/error-cause.ts";
 import { getSqlDialectReference } from "../sql/catalogs/dialect-reference.ts";
@@ -21,7 +24,7 @@ import { rangeAtStart } from "./text-ranges.ts";
 export class SqlAnalysis extends Context.Tag("sql-language-server/SqlAnalysis")<
   SqlAnalysis,
   {
-    /** Without the parse service there are no findings, and the log has a warning. */
+    /** If the parse service fails, there are no findings, and a warning is logged. */
     readonly analyzeTableSql: (
       sql: string,
       catalog: DatasetCatalog,
@@ -31,7 +34,7 @@ export class SqlAnalysis extends Context.Tag("sql-language-server/SqlAnalysis")<
   }
 >() {}
 
-/** The analysis and its parser, which serves the other operations too. Needs `SqlParserConfig`. */
+/** Provides the analysis, and also the parser for other operations. Needs `SqlParserConfig`. */
 export const layerSqlAnalysis = Layer.effect(
   SqlAnalysis,
   Effect.map(SqlParser, (parser) => ({
@@ -46,7 +49,7 @@ export const layerSqlAnalysis = Layer.effect(
   })),
 ).pipe(Layer.provideMerge(layerParser), Layer.provide(layerParserTransport));
 
-/** The one finding that stands in place of all others. */
+/** The only finding that is returned when the analysis itself fails. */
 export const failureOfAnalysis = (sql: string, thrown: unknown) =>
   errorOfWholeText(sql, `Error analyzing SQL: ${errorMessageWithCause(thrown)}`);
 
@@ -56,7 +59,8 @@ const analyze = Effect.fnUntraced(function* (
   options: SqlAnalysisOptions,
 ) {
   const { dialect } = catalog;
-  // Without the dialect's words the checks go on with those that all dialects share.
+  // Loads the dialect's functions and keywords. If that fails, the checks know only the functions
+  // that all dialects share.
   yield* Effect.ignore(Effect.tryPromise(() => getSqlDialectReference(dialect)));
   const parser = yield* SqlParser;
   const reply = yield* parser.parseSql(sql, dialect);

@@ -17,7 +17,7 @@ export interface FunctionView {
   readonly args: readonly SqlAstNode[];
 }
 
-/** Only the calls that labels, types and argument counts know. */
+/** Recognises only the functions that its callers need: see `functionNodeClassNames`. */
 export function functionCallView(node: MaybeNode): FunctionView | undefined {
   if (node === undefined) return undefined;
   const name =
@@ -25,7 +25,7 @@ export function functionCallView(node: MaybeNode): FunctionView | undefined {
   return name === undefined ? undefined : { name, args: argumentsOf(node) };
 }
 
-/** Any call, under the upper-cased name that stands in the SQL. */
+/** Recognises any call. Its name is the one written in the SQL, but in upper case. */
 export function writtenCallView(node: SqlAstNode, sql: string): FunctionView | undefined {
   const { start, end } = ownPosition(node) ?? {};
   const written = start === undefined || end === undefined ? undefined : sql.slice(start, end);
@@ -33,25 +33,25 @@ export function writtenCallView(node: SqlAstNode, sql: string): FunctionView | u
   return name === undefined ? undefined : { name: name.toUpperCase(), args: argumentsOf(node) };
 }
 
-/** A call without a class of its own. */
+/** Whether the node is a call to a function for which the parser has no class of its own. */
 export const isNamedCall = (node: MaybeNode) =>
   node?.class === "Function" || node?.class === "Anonymous";
 
 export const functionNameOf = (node: SqlAstNode) => textOf(child(node)) ?? textOf(node);
 
-/** The name as it was written, where the service keeps it. */
+/** The function's name as written in the SQL, if the service has sent it. */
 export function metaNameOf(node: SqlAstNode): string | undefined {
   const name = ownPosition(node)?.name;
   return typeof name === "string" && name !== "" ? name : undefined;
 }
 
-/** The call in `name.upper()`. */
+/** The call `upper()` in `name.upper()`. */
 export function methodCallOf(node: SqlAstNode): MaybeNode {
   const call = node.class === "Dot" ? child(node, "expression") : undefined;
   return isNamedCall(call) ? call : undefined;
 }
 
-/** `HLL_COUNT.MERGE(…)` is written like a method. */
+/** The name of a function such as `HLL_COUNT.MERGE`, whose calls are parsed like method calls. */
 function dottedCallName(node: SqlAstNode): string | undefined {
   const call = methodCallOf(node);
   const owner = call && identifierName(child(node));
@@ -73,17 +73,17 @@ export function aggregateCallName(
   return name !== undefined && mayAggregate(name, dialectAggregateNames) ? name : undefined;
 }
 
-/** `name` is in upper case. */
+/** `name` must be in upper case. */
 export const mayAggregate = (name: string, dialectAggregateNames: ReadonlySet<string>) =>
   isAggregateName(name, dialectAggregateNames) || furtherAggregateName.test(name);
 
-/** The name that a call most likely has: ROW_NUMBER for the class `RowNumber`. */
+/** The probable name of the function that a node calls: ROW_NUMBER for the class `RowNumber`. */
 export function likelyCallName(node: SqlAstNode): string {
   const name = isNamedCall(node) ? functionNameOf(node) : aggregateClassNames.get(node.class);
   return (name ?? node.class.replace(/(?<=[a-z])(?=[A-Z])/g, "_")).toUpperCase();
 }
 
-/** A short text for messages. */
+/** A short text that names the expression in a message. */
 export function expressionLabel(node: MaybeNode): string | undefined {
   const column = columnReferenceOf(node);
   if (column) return columnLabel(column);

@@ -3,7 +3,7 @@
 export const Severity = { Error: 1, Warning: 2, Information: 3 } as const;
 export type Severity = (typeof Severity)[keyof typeof Severity];
 
-/** Both count from 0, characters in 16-bit units. */
+/** Lines and characters count from 0. A character is a UTF-16 code unit, as in JavaScript. */
 export interface SqlPosition {
   readonly line: number;
   readonly character: number;
@@ -20,16 +20,16 @@ export interface SqlDiagnostic {
   readonly message: string;
   readonly source: "sql-language-server" | "sql-performance";
   readonly code?: "constant-column" | "value-outside-profile";
-  /** A hint at what a user interface could offer. */
+  /** An action that the user interface could offer for this finding. */
   readonly data?: { readonly actionType: string; readonly tableName?: string };
 }
 
 export interface SqlAnalysisOptions {
-  /** Leaves out select lists, documented joins and measures. */
+  /** Skips the checks of select lists, documented joins and measures. */
   readonly skipSemanticValidation?: boolean | undefined;
-  /** Tables that the caller could not look up, in lower case, with the warning for each. */
+  /** Tables that the caller could not look up: the name in lower case, and a warning to report. */
   readonly unresolvedTables?: ReadonlyMap<string, string> | undefined;
-  /** The query goes straight to the warehouse, which knows no dimensions and measures. */
+  /** Set for a query that goes straight to the warehouse, which knows no dimensions or measures. */
   readonly physicalColumnsOnly?: boolean | undefined;
 }
 
@@ -46,7 +46,7 @@ interface SummaryEntry {
   readonly column: number;
 }
 
-/** By these notifications a front end pushes context to a language server. */
+/** Notifications with which the front end sends its context to the language server. */
 export const SQL_LANGUAGE_SERVER_NOTIFICATIONS = {
   setDatasetCatalog: "sqlLanguageServer/setDatasetCatalog",
   setTablesInScope: "sqlLanguageServer/setTablesInScope",

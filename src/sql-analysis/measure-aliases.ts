@@ -59,7 +59,7 @@ interface TableMeasure {
 
 function matchAliasMeasure(alias: string, scope: QueryScope): TableMeasure | undefined {
   const wanted = measureNameKey(alias);
-  // Nothing is left of a name in another script, and then all such names would be the same.
+  // The key of a name in a non-Latin script is empty, so all such names would match each other.
   if (wanted === "") return undefined;
   return onlyOne(
     scope.relations.flatMap(({ dataset }) => {
@@ -77,7 +77,7 @@ const measureNameKey = (text: string) =>
     .replace(/\W+/g, "_")
     .replace(/^_+|_+$/g, "");
 
-/** False also where it cannot be told. */
+/** Whether the expression computes something else than the measure. False if that is uncertain. */
 const contradicts = Effect.fnUntraced(function* (
   { alias, expression }: SelectAlias,
   scope: QueryScope,
@@ -92,7 +92,8 @@ const contradicts = Effect.fnUntraced(function* (
     qualifier === undefined || sameName(qualifier, key.split(".").at(-1))
       ? key
       : (catalog.find(qualifier)?.key ?? qualifier);
-  // A measure of type sum may say `amount` alone, and is rightly written `SUM(amount)`.
+  // A measure of type sum may be documented as `amount` alone, while a query must write
+  // `SUM(amount)`. Both texts count as a match.
   const stored = expandTemplatePlaceholders(withoutTablePlaceholders(measure.sql));
   for (const text of new Set([stored, renderMeasureSql(measure, catalog.dialect)])) {
     const documented = yield* parseMeasureExpression(text, catalog.dialect);
@@ -108,7 +109,7 @@ const parseMeasureExpression = Effect.fnUntraced(function* (text: string, dialec
   return select?.class === "Select" ? children(select)[0] : undefined;
 });
 
-/** With each column bound to its table; nothing when one of them cannot be. */
+/** A fingerprint that includes the columns' tables. Undefined if one of the tables is unknown. */
 function expressionFingerprint(
   expression: SqlAstNode,
   tableOf: (column: SqlAstNode, reference: ColumnReference) => string | undefined,

@@ -1,4 +1,7 @@
-/** Asks the cloud's parse service for the trees of a SQL text, once for all who want them. */
+/**
+ * Gets the syntax trees of a SQL text from the cloud's parse service. Replies are cached, and
+ * concurrent callers share one request.
+ */
 import { Context, Data, Effect, Either, Layer } from "effect";
 import { LRUCache } from "lru-cache";
 import { errorMessageWithCause } from "../base/error-cause.ts";
@@ -7,13 +10,13 @@ import { decodeParseReply, type SqlParseReply } from "./parse-reply.ts";
 const REQUEST_TIME_LIMIT_MS = 30_000;
 const MAX_CACHED_REPLIES = 10_000;
 const REPLY_LIFETIME_MS = 3_600_000;
-/** A tree takes about 20 bytes for each character of its SQL. */
+/** Limits the cache to about 200 MB: a tree takes about 20 bytes for each character of its SQL. */
 const MAX_CACHED_SQL_LENGTH = 10_000_000;
 
 export class SqlParser extends Context.Tag("sql-language-server/SqlParser")<
   SqlParser,
   {
-    /** Nothing when the request failed; the log says why, and the next call asks again. */
+    /** Undefined if the request failed. The reason is logged, and the next call tries again. */
     readonly parseSql: (sql: string, dialect?: string) => Effect.Effect<SqlParseReply>;
     readonly clearCache: () => Effect.Effect<void>;
   }
@@ -52,7 +55,8 @@ export const layerParser = Layer.effect(
   Effect.gen(function* () {
     const { parseSqlUrl } = yield* SqlParserConfig;
     const transport = yield* SqlParserTransport;
-    // The cache of the effect library would keep failures, and interrupt all with the first caller.
+    // Effect's own cache would also keep failures, and would interrupt all waiting callers together
+    // with the first one.
     const replies = new LRUCache<
       string,
       { readonly reply: SqlParseReply },
@@ -62,7 +66,7 @@ export const layerParser = Layer.effect(
       ttl: REPLY_LIFETIME_MS,
       maxSize: MAX_CACHED_SQL_LENGTH,
       sizeCalculation: (_reply, key) => key.length,
-      // Clearing the cache does not fail those who wait.
+      // Callers who are waiting when the cache is cleared still get their reply.
       ignoreFetchAbort: true,
       fetchMethod: (_key, _old, { context: request }) => runDetached(request),
     });
@@ -95,7 +99,7 @@ export const layerParser = Layer.effect(
   }),
 );
 
-/** The request belongs to none of those who wait for it. */
+/** Runs the request independently of its callers: it goes on when one of them is interrupted. */
 async function runDetached<Failure>(request: Effect.Effect<SqlParseReply, Failure>) {
   const answer = await Effect.runPromise(Effect.either(request));
   return { reply: Either.getOrThrowWith(answer, (error) => error) };
@@ -104,7 +108,8 @@ async function runDetached<Failure>(request: Effect.Effect<SqlParseReply, Failur
 function postSql(url: string, sql: string, dialect?: string) {
   return Effect.gen(function* () {
     const bypass = process.env.SERVER_URL_PROTECTION_BYPASS?.trim();
-    // `fetch` quotes a header that it refuses, and an error page may quote the request.
+    // Removes the secret from error messages: `fetch` quotes a header that it rejects, and an error
+    // page may quote the request.
     const reason = (error: unknown) => {
       const text = errorMessageWithCause(error);
       return bypass ? text.replaceAll(bypass, "[redacted]") : text;
@@ -121,7 +126,7 @@ function postSql(url: string, sql: string, dialect?: string) {
             ...(bypass && { "x-vercel-protection-bypass": bypass }),
           },
           body: JSON.stringify({ sql, dialect }),
-          // A redirect would carry the secret header to another address.
+          // A redirect would send the secret header to another address.
           redirect: "error",
           signal: AbortSignal.timeout(REQUEST_TIME_LIMIT_MS),
         }),

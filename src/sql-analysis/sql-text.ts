@@ -1,4 +1,7 @@
-/** Reads SQL as text: the pieces that document dimensions, measures and joins are seldom parsed. */
+/**
+ * Handles SQL as plain text, without a syntax tree. Used mostly for the pieces of SQL that document
+ * dimensions, measures and joins.
+ */
 import { isSupportedSqlDialect } from "../sql/dialect-keys.ts";
 import { maskSqlLexically, unescapeSqlIdentifier } from "../sql/sql-lexical-mask.ts";
 
@@ -14,7 +17,7 @@ export const expandTemplatePlaceholders = (text: string) =>
 /** `${TABLE}.amount` becomes `amount`. */
 export const withoutTablePlaceholders = (text: string) => text.replace(/\$\{TABLE\}\./gi, "");
 
-/** Nothing when a quote or a comment is left open. */
+/** Blanks out comments and quoted text. Undefined if a quote or a comment is not closed. */
 export function maskSqlForDialect(sql: string, dialect?: string) {
   const warehouseSyntax = dialect !== undefined;
   const mask = maskSqlLexically({ sql, dialect: dialect ?? "bigquery", warehouseSyntax });
@@ -28,14 +31,17 @@ export function stripSqlComments(text: string, dialect?: string): string {
     .trim();
 }
 
-/** The bare name, when the text is one quoted name of the dialect. */
+/** Removes the quotes of a name. Undefined if the text is not exactly one quoted name. */
 export function unquoteIdentifier(text: string, dialect?: string): string | undefined {
   return dialect !== undefined && isSupportedSqlDialect(dialect)
     ? unescapeSqlIdentifier(dialect, text)
     : undefined;
 }
 
-/** The masked text, in which `"COUNT"(x)` reads `COUNT(x)`. Nothing when it cannot be masked. */
+/**
+ * Blanks out comments and quoted text, but keeps the quoted names of functions: `"COUNT"(x)`
+ * becomes `COUNT(x)`. Undefined if a quote or a comment is not closed.
+ */
 export function unquoteCalledIdentifiers(text: string, dialect?: string): string | undefined {
   const mask = maskSqlForDialect(text, dialect);
   return mask?.spans.reduceRight((masked, { kind, start, end }) => {
@@ -47,7 +53,10 @@ export function unquoteCalledIdentifiers(text: string, dialect?: string): string
   }, mask.sql);
 }
 
-/** Whether a name that passes the test is called outside of subqueries. It gets upper case. */
+/**
+ * Whether the text calls a function that passes the test, outside of subqueries. `test` gets the
+ * function's name in upper case.
+ */
 export function hasTopLevelCallTo(text: string, test: (name: string) => boolean): boolean {
   const tokens = text.toUpperCase().match(/[\p{L}_][\p{L}\p{N}_$]*|\S/gu) ?? [];
   const opensSubquery: boolean[] = [];

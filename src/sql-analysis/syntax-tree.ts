@@ -1,6 +1,6 @@
 /**
- * The syntax trees of the parse service, and how they are read. Thousands of conditions joined by
- * OR are a tree thousands of levels deep, so nothing here calls itself.
+ * Functions that read the parse service's syntax trees. None of them is recursive: thousands of
+ * conditions joined by OR make a tree that is thousands of levels deep.
  */
 import { isPlainRecord } from "../base/untyped-values.ts";
 
@@ -10,7 +10,7 @@ export interface SqlAstNode {
   readonly args: Readonly<Record<string, unknown>>;
 }
 
-/** Most readers take a missing node, so that a path can be followed without a test at each step. */
+/** Most functions here accept undefined, so that calls can be nested without checks in between. */
 export type MaybeNode = SqlAstNode | undefined;
 
 export function isSqlAstNode(value: unknown): value is SqlAstNode {
@@ -19,7 +19,7 @@ export function isSqlAstNode(value: unknown): value is SqlAstNode {
 
 export const asSqlNode = (value: unknown): MaybeNode => (isSqlAstNode(value) ? value : undefined);
 
-/** The nodes of a list, or the value itself when it is one. */
+/** The nodes in a list. A single node counts as a list of one. */
 export function sqlNodeList(value: unknown): SqlAstNode[] {
   if (Array.isArray(value)) return value.filter(isSqlAstNode);
   return isSqlAstNode(value) ? [value] : [];
@@ -34,7 +34,7 @@ export function textOf(node: MaybeNode, key = "this"): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
 
-/** Whether one of the arguments is set. The service may send false or an empty list for none. */
+/** Whether any of these arguments is set. The service may send false or [] for an absent one. */
 export function hasAny(node: MaybeNode, ...keys: readonly string[]): boolean {
   return keys.some((key) => {
     const value = node?.args[key];
@@ -55,12 +55,18 @@ export function childNodesOf(node: SqlAstNode): SqlAstNode[] {
   return found;
 }
 
-/** Depth first, in the order of the arguments. What lies below a node is left out on `false`. */
+/**
+ * Visits the nodes depth first, in the order of their arguments. If `visit` returns false, the
+ * nodes below are skipped.
+ */
 export function walkSqlAst(root: MaybeNode, visit: (node: SqlAstNode) => boolean | void): void {
   walkCarrying(root, true, (node) => visit(node) !== false || undefined);
 }
 
-/** A walk in which each node hands a value to those below it, or nothing to leave them out. */
+/**
+ * Like `walkSqlAst`, but passes a value down the tree: what `visit` returns for a node is `carried`
+ * for the nodes directly below it. If `visit` returns undefined, they are skipped.
+ */
 export function walkCarrying<Carried>(
   root: MaybeNode,
   first: Carried,
@@ -85,7 +91,7 @@ export function allNodesOf(root: MaybeNode): SqlAstNode[] {
   return nodes;
 }
 
-/** The outermost nodes that pass the test, without those in queries below the root. */
+/** The outermost nodes that pass the test. Does not search the subqueries of `root`. */
 export function findOwnNodes(root: MaybeNode, test: (node: SqlAstNode) => boolean): SqlAstNode[] {
   const found: SqlAstNode[] = [];
   walkSqlAst(root, (node) => {
@@ -103,7 +109,7 @@ export function stripParens(node: MaybeNode): MaybeNode {
   return node;
 }
 
-/** What a condition joins by AND, without parentheses. */
+/** Splits `a AND (b AND c)` into the conditions `a`, `b` and `c`. */
 export function splitConjuncts(condition: MaybeNode): SqlAstNode[] {
   return findOwnNodes(condition, (node) => node.class !== "And" && node.class !== "Paren");
 }
@@ -128,7 +134,7 @@ export interface ColumnReference {
   readonly qualifier?: string | undefined;
 }
 
-/** Nothing for another node, and for `t.*`. */
+/** Undefined if the node is not a column, and for `t.*`. */
 export function columnReferenceOf(node: MaybeNode): ColumnReference | undefined {
   const name = node?.class === "Column" ? identifierName(node.args.this) : undefined;
   return name === undefined ? undefined : { name, qualifier: identifierName(node?.args.table) };
@@ -147,19 +153,19 @@ export function namePartsOf(node: SqlAstNode): SqlAstNode[] {
 export const tableNodeName = (table: SqlAstNode) =>
   namePartsOf(table).map(identifierName).join(".");
 
-/** Of a table, a subquery or a CTE. */
+/** The alias of a table or subquery, or the name of a CTE. */
 export const aliasOf = (relation: MaybeNode) => identifierName(child(child(relation, "alias")));
 
-/** An item of a select list without its alias. */
+/** The expression of a select item, without its alias. */
 export const unaliased = (item: SqlAstNode) => (item.class === "Alias" && child(item)) || item;
 
-/** The item that `GROUP BY 2` or `ORDER BY 2` means. */
+/** The select item that the number in `GROUP BY 2` or `ORDER BY 2` refers to. */
 export function itemAtPosition(select: SqlAstNode, position: SqlAstNode): MaybeNode {
   if (position.class !== "Literal" || isStringLiteral(position)) return undefined;
   return children(select)[Number(position.args.this) - 1];
 }
 
-/** The rows of subtotals have NULL in their grouped columns. */
+/** Whether the SELECT also returns subtotals. Their rows have NULL in the grouped columns. */
 export function hasSubtotals(select: MaybeNode): boolean {
   const group = child(select, "group");
   return (
@@ -171,15 +177,18 @@ export function hasSubtotals(select: MaybeNode): boolean {
 export const sameName = (one: string | undefined, other: string | undefined) =>
   one !== undefined && other !== undefined && one.toLowerCase() === other.toLowerCase();
 
-/** The text of a node in place of the usual one, made from those of the nodes below it. */
+/**
+ * Returns a fingerprint to use instead of the usual one, or undefined to keep that. `of` returns
+ * the fingerprint of a node below.
+ */
 type OwnFingerprint = (node: SqlAstNode, of: (below: MaybeNode) => string) => string | undefined;
 
-/** A text that is the same for two expressions of the same structure, wherever they stand. */
+/** Returns a text that is equal for two expressions with the same structure, wherever they are. */
 export function structuralFingerprint(node: MaybeNode, own?: OwnFingerprint): string {
   return (node && structuralFingerprints(node, own).get(node)) ?? "";
 }
 
-/** The fingerprint of every node of a tree. */
+/** The fingerprints of a node and of all nodes below it. */
 export function structuralFingerprints(root: SqlAstNode, own?: OwnFingerprint) {
   const prints = new Map<SqlAstNode, string>();
   const of = (node: MaybeNode) => (node && prints.get(node)) ?? "";
@@ -189,7 +198,8 @@ export function structuralFingerprints(root: SqlAstNode, own?: OwnFingerprint) {
   return prints;
 }
 
-// Texts are added, not joined: so those of a deep tree share their memory.
+// Uses `+=` instead of `join`: JavaScript then stores references to the texts of the nodes below.
+// Copies would fill the memory for a deep tree.
 function usualFingerprint(node: SqlAstNode, of: (below: SqlAstNode) => string): string {
   let print = `(${node.class}`;
   for (const [key, value] of Object.entries(node.args)) {

@@ -1,6 +1,7 @@
 /**
- * The tables that one read-only query depends on, spelled as the warehouse would resolve them.
- * The list is complete: whatever could hide a table gives a reason in its place.
+ * Lists the tables that a read-only query depends on, spelled as the warehouse resolves them. The
+ * list is always complete: if the query could read a table that we cannot see, the result is a
+ * reason instead of a list.
  */
 import { Effect } from "effect";
 import { SqlParser } from "./parse-client.ts";
@@ -18,11 +19,11 @@ import {
 } from "./syntax-tree.ts";
 
 const MAX_SQL_LENGTH = 256_000;
-/** These two are the limits of the cloud's request for the metadata of the tables. */
+/** The next two are limits of the cloud's request for table metadata. */
 const MAX_REFERENCES = 100;
 const MAX_REFERENCE_LENGTH = 500;
 const MAX_VISITED_VALUES = 100_000;
-/** Lists count as levels. */
+/** How deep the syntax tree may be nested. Lists count as levels too. */
 const MAX_DEPTH = 150;
 
 const WRITING_STATEMENT = /^(Command|Execute|Insert|Update|Delete|Create|Merge)$/;
@@ -37,7 +38,7 @@ export type SqlDependencyResult =
   | { readonly _tag: "Resolved"; readonly references: readonly string[] }
   | { readonly _tag: "SyntaxError" | "Unavailable"; readonly message: string };
 
-/** `defaultProject` is left out of the names of BigQuery's tables. */
+/** The names of BigQuery tables in `defaultProject` are returned without the project. */
 export const extractSqlDependencies = Effect.fn("sql.dependencies")(function* (
   sql: string,
   dialect: string,
@@ -53,7 +54,7 @@ interface Naming {
   readonly defaultProject: string | undefined;
 }
 
-/** Ends the walk. */
+/** Thrown when the list of tables could be incomplete. The message says why. */
 class Refusal extends Error {}
 
 function dependenciesOf(reply: unknown, naming: Naming): SqlDependencyResult {

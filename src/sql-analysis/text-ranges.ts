@@ -1,4 +1,7 @@
-/** Where a finding lies in the SQL: at its node, or for a node without position at its text. */
+/**
+ * Finds the place of a finding in the SQL: the position of its syntax node or, if the node has
+ * none, the place where its text occurs.
+ */
 import { isPlainRecord } from "../base/untyped-values.ts";
 import type { SqlPosition, SqlRange } from "./diagnostics.ts";
 import { child, type MaybeNode, namePartsOf, type SqlAstNode } from "./syntax-tree.ts";
@@ -12,7 +15,10 @@ export interface NodePosition {
   readonly name?: unknown;
 }
 
-/** What searches in the text have used already, so that the next one finds the next occurrence. */
+/**
+ * Offsets that text searches have already returned. Later searches skip them, so that two findings
+ * about the same word get different places.
+ */
 export type ClaimedOffsets = Set<number>;
 
 export function ownPosition(node: MaybeNode): NodePosition | undefined {
@@ -20,7 +26,7 @@ export function ownPosition(node: MaybeNode): NodePosition | undefined {
   return isPlainRecord(position) ? position : undefined;
 }
 
-/** Looks one level down only. */
+/** The node's own position, or else that of one of its direct children. */
 export function nodePosition(node: MaybeNode): NodePosition | undefined {
   return (
     ownPosition(node) ??
@@ -30,7 +36,7 @@ export function nodePosition(node: MaybeNode): NodePosition | undefined {
   );
 }
 
-/** `text` gives the length where the position has no end. */
+/** If the position has no end, the length of `text` decides where the range ends. */
 export function nodeRange(node: MaybeNode, text: string | undefined, sql: string) {
   const { start, end, line, col } = nodePosition(node) ?? {};
   const length = text?.length ?? 1;
@@ -39,7 +45,7 @@ export function nodeRange(node: MaybeNode, text: string | undefined, sql: string
   return onOneLine({ line: Math.max(line - 1, 0), character: Math.max(col - 1, 0) }, length);
 }
 
-/** All parts of a dotted name. */
+/** The range of a whole dotted name, from its first part to its last. */
 export function dottedNameRange(node: SqlAstNode, sql: string): SqlRange | undefined {
   const parts = namePartsOf(node);
   const start = ownPosition(parts[0])?.start;
@@ -51,7 +57,7 @@ export function offsetRange(sql: string, start: number, end: number): SqlRange {
   return { start: offsetPosition(sql, start), end: offsetPosition(sql, end) };
 }
 
-/** The first of the texts that occurs unclaimed, else the start of the SQL. */
+/** The place where the first of `texts` occurs at an unclaimed offset, or the start of the SQL. */
 export function firstTextRange(sql: string, texts: readonly string[], claimed: ClaimedOffsets) {
   const candidates = new Set(texts.map((text) => text.trim()).filter((text) => text !== ""));
   for (const candidate of candidates) {

@@ -1,4 +1,4 @@
-/** Whether a query is valid for the datasets that it may read and the views of its warehouse. */
+/** Checks a query against the datasets that it may read and the system views of its warehouse. */
 import { Effect } from "effect";
 import type { DatasetCatalog, DatasetCatalogEntry } from "../sql/dataset-catalog.ts";
 import { systemCatalogForDialect } from "../sql/system-catalogs/system-catalog.ts";
@@ -20,7 +20,10 @@ export const validateSql = Effect.fn("sql.validate")(function* (
   return summarizeSqlDiagnostics(diagnostics);
 });
 
-/** A dataset that documents a system view stays, and gets the columns that it lacks. */
+/**
+ * Adds the warehouse's system views to the catalogue. A dataset that already documents such a view
+ * is kept, and gets only the columns that it lacks.
+ */
 export function mergeSystemCatalog(catalog: DatasetCatalog, dialect: string): DatasetCatalog {
   const merged = new Map(catalog);
   const keys = [...catalog.keys()];

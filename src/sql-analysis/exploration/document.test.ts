@@ -14,7 +14,7 @@ import {
 
 const { run } = analysisForTests();
 
-/** Each column is a dimension. */
+/** A documented dataset in which each column is also a dimension. */
 function snapshot(name: string, columns: string, more?: Partial<DatasetCatalogEntry>) {
   const entry = dataset(name, columns, more);
   const dimensions = Object.fromEntries(

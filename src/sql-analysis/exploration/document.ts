@@ -1,6 +1,7 @@
 /**
- * Derives from a saved warehouse query the document with which a user explores it further, without
- * writing SQL. Its first view is the saved query. For any other query there is one reason.
+ * Turns a saved warehouse query into a document with which the user can explore the data further,
+ * without writing SQL. Its first view shows the saved query. If a query is not suitable, the result
+ * says why.
  */
 import { Effect, Option, Schema } from "effect";
 import { ExplorationDocument } from "../../agent-rpc/records/exploration-document.ts";
@@ -32,7 +33,7 @@ const MAX_REPORTED_COUNT = 1_000;
 export interface SavedQuery {
   readonly sql: string;
   readonly dialect: string;
-  /** These three describe the result of the completed run. */
+  /** `rowCount`, `byteSize` and `resultFields` describe the result of the completed run. */
   readonly rowCount: number;
   readonly byteSize: number;
   readonly resultFields: readonly ExplorationResultField[];
@@ -111,7 +112,7 @@ export function deriveWarehouseQueryExploration(
   if (!snapshots.every((one) => isValidSnapshot(one))) return unavailable("InvalidCatalogSnapshot");
 
   const lineage = resolveTableLineage(root, snapshots);
-  // A CTE that cannot be traced may carry the name of the dataset that it reads.
+  // A CTE that cannot be traced often has the name of the dataset that it reads: look for that one.
   const namesake = hasAny(root, "joins") ? undefined : bindTable(fromItemOf(root), snapshots);
   const tables = lineage?.tables ?? (namesake && [namesake]);
   if (!tables) return unavailable(lineageFailureOf(root));

@@ -1,4 +1,7 @@
-/** The fields of an exploration: the columns of the query, and what else its datasets document. */
+/**
+ * Lists the fields that the user can explore: the columns of the saved query, and the other
+ * documented fields of its datasets.
+ */
 import {
   type ExplorationAggregation,
   type ExplorationField,
@@ -29,7 +32,7 @@ import {
   type TimeGrain,
 } from "./selection.ts";
 
-/** Weeks do not add up to months. */
+/** The time grains that can be computed from each grain. Weeks do not add up to months. */
 const GRAINS_FROM: Readonly<Record<TimeGrain, readonly TimeGrain[]>> = {
   Day: TIME_GRAINS,
   Week: ["Week"],
@@ -45,7 +48,10 @@ const OPERATIONS = new Map([
   ["max", "Maximum"],
 ] as const);
 
-/** Without a lineage, only distinct counts are offered beside the measures of the query. */
+/**
+ * `hasLineage` is false if the tables could not be traced, but were found by name. Then distinct
+ * counts are the only measures that are added to those of the query.
+ */
 export function explorationFieldsOf(
   { dimensions, measures }: Selection,
   tables: readonly LineageTable[],
@@ -53,7 +59,7 @@ export function explorationFieldsOf(
 ): ExplorationField[] {
   const first = tables[0]!;
   const datasetIdOf = (table: LineageTable) => table.snapshot.dataset.id;
-  // Of a dataset that is read twice, nobody could say which reading a field means.
+  // If the query reads a dataset twice, it is unclear which of the two a field would belong to.
   const visible = tables
     .filter((table) => onlyOne(tables.filter((other) => datasetIdOf(other) === datasetIdOf(table))))
     .flatMap(visibleDimensionsOf);
@@ -84,7 +90,7 @@ export function explorationFieldsOf(
   ];
 }
 
-/** Unchecked: the schema of the document judges all ids at the end. */
+/** Does not check the id: the whole document is decoded at the end, with all its ids. */
 const fieldId = (text: string) => text as ExplorationFieldId;
 
 function selectedDimensionField(selected: SelectedDimension): ExplorationField {
@@ -139,7 +145,7 @@ function catalogDimensionField(resolved: ResolvedDimension): ExplorationField {
 
 type FieldIdOfColumn = (column: string | undefined) => ExplorationFieldId | undefined;
 
-/** None for a measure that cannot be computed from the fields on offer. */
+/** Empty for a measure that cannot be computed from the available fields. */
 function catalogMeasureField(
   table: LineageTable,
   measure: DatasetMeasure,
@@ -172,7 +178,10 @@ function aggregationOf(
   return operand && { _tag: "Aggregate", operation, fieldId: operand };
 }
 
-/** The column that the SQL of a measure is, alone or within the call that `opening` matches. */
+/**
+ * The only column in a measure's SQL, which may be inside a function call. `opening` is a pattern
+ * for the start of that call.
+ */
 function catalogMeasureColumn({ sql }: DatasetMeasure, opening: string): string | undefined {
   const text = withoutTablePlaceholders(sql.trim());
   const inner = new RegExp(String.raw`^(?:${opening}|\()(.*)\)$`, "is").exec(text)?.[1] ?? text;

@@ -1,4 +1,4 @@
-/** The joins of a SELECT as documented joins that cannot multiply rows. */
+/** Matches the joins of a SELECT with documented joins that cannot multiply rows. */
 import type { ExplorationJoinPath } from "../../agent-rpc/records/exploration-model.ts";
 import { onlyOne } from "../only-one.ts";
 import { child, children, sameName, type SqlAstNode } from "../syntax-tree.ts";
@@ -13,7 +13,10 @@ import { allOrNone } from "./projections.ts";
 
 export type JoinPath = typeof ExplorationJoinPath.Encoded;
 
-/** `tables` holds that of FROM, and then one for each join. Nothing when any join is not safe. */
+/**
+ * `tables` has the table of FROM first, then one for each join. Undefined if a join is not
+ * documented, or can multiply rows.
+ */
 export function deriveJoinPaths(
   select: SqlAstNode,
   tables: readonly LineageTable[],
@@ -26,7 +29,7 @@ export function deriveJoinPaths(
   });
 }
 
-/** The two sides of `ON a = b`; none for any other condition. */
+/** The two sides of `ON a = b`. Empty for any other condition. */
 export function equalityOf(join: SqlAstNode): SqlAstNode[] {
   const on = child(join, "on");
   return on?.class === "EQ" ? [...children(on, "this"), ...children(on, "expression")] : [];

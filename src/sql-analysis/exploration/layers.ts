@@ -1,4 +1,4 @@
-/** What becomes of a table's columns when a CTE or a derived table selects from it. */
+/** Works out which columns of a table are visible through a CTE or derived table that reads it. */
 import { children, type SqlAstNode } from "../syntax-tree.ts";
 import {
   dimensionsOf,
@@ -17,8 +17,9 @@ import {
 } from "./projections.ts";
 
 /**
- * The base as it shows through the SELECT, under `alias`. Nothing when `reader` names a column of
- * it that does not show. With `requireAll`, every item of the select list has to be traced.
+ * Returns the table `base` as others see it through `select`, under the name `alias`. Undefined if
+ * `reader` uses a column of it that `select` does not return. With `requireAll`, also undefined if
+ * a select item is not a column of `base`.
  */
 export function layerOver(
   base: LineageTable,
@@ -66,7 +67,10 @@ function projectionLineageOf(
   return { explicitColumns, passthroughExcludedColumns };
 }
 
-/** Leads the names of a layer through those below it. No name and no column may occur twice. */
+/**
+ * Translates the column names of a layer into columns of the dataset, through all layers below it.
+ * Undefined if a name or a column occurs twice.
+ */
 function composeProjectionLineage(
   { explicitColumns: own, passthroughExcludedColumns: excluded }: ProjectionLineage,
   base: LineageTable,

@@ -1,4 +1,7 @@
-/** A relation of a query that is traced to a documented dataset, and the dimensions that show through. */
+/**
+ * Records of the tables and subqueries that were traced to documented datasets, and functions that
+ * find the dimensions which are visible through them.
+ */
 import { Schema } from "effect";
 import { DatasetCatalogEntry as CloudEntry } from "../../agent-rpc/records/dataset-catalog.ts";
 import { FilteredAggregate } from "../../agent-rpc/records/exploration-model.ts";
@@ -21,11 +24,11 @@ import {
 export interface ExplorationCatalogSnapshot {
   readonly documentationSnapshotId: string;
   readonly dataset: DatasetCatalogEntry;
-  /** By the id of a measure. Their field ids are columns of the dataset. */
+  /** The keys are ids of measures. The field ids inside are columns of the dataset. */
   readonly filteredAggregates?: ReadonlyMap<string, FilteredAggregate> | undefined;
 }
 
-/** Looks only at what the derivation reads. */
+/** Checks only the fields that an exploration uses. */
 export const isValidSnapshot = Schema.is(
   Schema.Struct({
     documentationSnapshotId: Schema.NonEmptyString,
@@ -38,19 +41,22 @@ export const isValidSnapshot = Schema.is(
 
 export interface LineageTable {
   readonly snapshot: ExplorationCatalogSnapshot;
-  /** The name under which the query qualifies its columns. */
+  /** The name that qualifies the table's columns in the query, such as `o` in `o.id`. */
   readonly alias: string;
-  /** Of the layers between the query and the dataset. */
+  /** How the CTEs and subqueries between the query and the dataset rename or hide its columns. */
   readonly projectionLineage?: ProjectionLineage | undefined;
-  /** In a layer that it shares with other tables: the visible names that are its own. */
+  /** Set if a CTE joins this table with others: the CTE's columns that come from this table. */
   readonly injectableColumns?: ReadonlySet<string> | undefined;
 }
 
-/** Visible names are in lower case. */
+/**
+ * Which columns of a dataset a query can see through a CTE or subquery, and under which names. The
+ * visible names are in lower case.
+ */
 export interface ProjectionLineage {
-  /** From a visible name to the dataset's column. */
+  /** Maps visible names to columns of the dataset. */
   readonly explicitColumns: ReadonlyMap<string, string>;
-  /** Present when `alias.*` hands the columns on: those that it leaves out. */
+  /** The columns that `alias.* EXCEPT (…)` leaves out. Absent if there is no `alias.*`. */
   readonly passthroughExcludedColumns?: ReadonlySet<string> | undefined;
 }
 
@@ -71,7 +77,7 @@ export function bindTable(
 export const visibleNameOf = (table: SqlAstNode) =>
   aliasOf(table) ?? lastSegment(tableNodeName(table));
 
-/** The column of the dataset that the query reads under this name. */
+/** The dataset's column that the query sees under this name. */
 export function visibleColumn(table: LineageTable, name: string): string | undefined {
   const { injectableColumns, projectionLineage: lineage } = table;
   const key = name.toLowerCase();
@@ -110,7 +116,7 @@ export function visibleDimensionsOf(table: LineageTable): ResolvedDimension[] {
   });
 }
 
-/** The columns of the dataset behind `injectableColumns`, in lower case. */
+/** The dataset's columns to which the names in `injectableColumns` refer, in lower case. */
 export function injectedColumnsOf({ injectableColumns, projectionLineage }: LineageTable) {
   const columnOf = (name: string) => projectionLineage?.explicitColumns.get(name) ?? name;
   return (
@@ -123,7 +129,7 @@ export function dimensionsOf(table: LineageTable): ResolvedDimension[] {
   return Object.values(dimensions ?? {}).map((dimension) => ({ table, dimension }));
 }
 
-/** Only a dimension that is one column as it stands can be traced. */
+/** The column of a dimension that is just one column. Computed dimensions cannot be traced. */
 export function plainColumnOf({ subQuery, sql, name }: DatasetDimension): string | undefined {
   if (subQuery) return undefined;
   return /^(?:\$\{TABLE\}\.)?([a-z_][\w$]*)$/i.exec((sql ?? name).trim())?.[1];

@@ -1,6 +1,6 @@
 /**
- * Traces the relations of a query through derived tables and chains of CTEs to documented datasets.
- * Whatever is ambiguous or of another shape gives nothing.
+ * Traces the tables in a query's FROM through subqueries and chains of CTEs to documented datasets.
+ * The result is undefined if anything is ambiguous or has an unsupported form.
  */
 import { onlyOne } from "../only-one.ts";
 import {
@@ -39,7 +39,7 @@ import {
 } from "./projections.ts";
 
 export interface TableLineage {
-  /** Those of FROM first, then the joined ones. */
+  /** The tables of FROM first, then the joined ones. */
   readonly tables: readonly LineageTable[];
   readonly joinPaths: readonly JoinPath[];
 }
@@ -47,7 +47,7 @@ export interface TableLineage {
 interface Sources {
   readonly snapshots: readonly ExplorationCatalogSnapshot[];
   readonly ctes: ReadonlyMap<string, SqlAstNode>;
-  /** The CTEs that are being traced. One that meets itself again gives nothing. */
+  /** The CTEs that are being traced at the moment. A CTE that reads itself is not supported. */
   readonly inProgress: readonly SqlAstNode[];
 }
 
@@ -78,7 +78,7 @@ export function lineageFailureOf(root: SqlAstNode) {
     : "TableLineageUnresolved";
 }
 
-/** None unless all of them are tables and subqueries. */
+/** The items of FROM and JOIN. Empty unless all of them are tables or subqueries. */
 function relationsOf(select: SqlAstNode): SqlAstNode[] {
   const items = [fromItemOf(select), ...children(select, "joins").map((join) => child(join))];
   return (
@@ -92,7 +92,7 @@ function cteBodyOf(node: MaybeNode, ctes: Sources["ctes"]): MaybeNode {
   return name === undefined || name.includes(".") ? undefined : ctes.get(name.toLowerCase());
 }
 
-/** A relation that stands for exactly one dataset. */
+/** Traces an item of FROM or JOIN to a dataset. Undefined if it reads more than one. */
 function resolveSource(
   node: MaybeNode,
   reader: SqlAstNode,
@@ -113,7 +113,7 @@ function resolveSource(
   return base && layerOver(base, { select, alias, reader });
 }
 
-/** `reference` is a table that names a CTE. */
+/** `reference` is the node of the table name that refers to the CTE. */
 function resolveCteLineage(reference: SqlAstNode, outer: Sources): TableLineage | undefined {
   const body = cteBodyOf(reference, outer.ctes);
   const from = fromItemOf(body);
@@ -143,7 +143,10 @@ function baseRelationOf(from: SqlAstNode, sources: Sources): TableLineage | unde
   return table && { tables: [table], joinPaths: [] };
 }
 
-/** A CTE may filter rows, make one join, or keep the first row of each partition. */
+/**
+ * What a CTE does. It may filter rows, make one join, or keep the first row of each partition.
+ * Undefined for all others.
+ */
 function shapeOf(body: SqlAstNode): "filter" | "join" | "window" | undefined {
   const doesMore =
     hasAny(body, "group", "distinct", "with", "having", "limit", "offset") ||
@@ -155,7 +158,7 @@ function shapeOf(body: SqlAstNode): "filter" | "join" | "window" | undefined {
   return !hasAny(body, "joins") && keepsFirstRows(body) ? "window" : undefined;
 }
 
-/** `ROW_NUMBER() OVER (…) AS n … QUALIFY n = 1` */
+/** Whether the query has the form `SELECT ROW_NUMBER() OVER (…) AS n … QUALIFY n = 1`. */
 function keepsFirstRows(body: SqlAstNode): boolean {
   const isRowNumber = (item: SqlAstNode) =>
     item.class === "Alias" &&
@@ -209,7 +212,7 @@ function resolveJoinCte(
   };
 }
 
-/** For each table, the names that it gives to the CTE; "*" for all of them. */
+/** For each table, the names of the CTE's columns that come from it, or "*" for all its columns. */
 function injectionMapOf(select: SqlAstNode, join: SqlAstNode, tables: readonly LineageTable[]) {
   const names = new Map(tables.map((table) => [table, new Set<string>()]));
   for (const item of [...children(select), ...equalityOf(join)]) {

@@ -1,4 +1,4 @@
-/** Reads the select list of a saved query, and decides whether its shape can be explored. */
+/** Reads the select list of a saved query, and decides whether the query can be explored. */
 import {
   aliasOf,
   allNodesOf,
@@ -14,18 +14,20 @@ import {
   textOf,
 } from "../syntax-tree.ts";
 
-/** An expression of only these nodes shows its column in another form, but computes nothing. */
+/** The nodes that show a column in another form, such as a cast, but do not compute anything. */
 export const TRANSPARENT_CLASS =
   /^(Cast|Coalesce|Column|DataType|Identifier|Literal|SafeFunc|StrToDate|TimeToStr|TryCast|TsOrDsToDate|Type|Var)$/;
 
 export interface SemanticProjection {
-  /** The SELECT that does the work: the statement, or the one subquery that it wraps. */
+  /**
+   * The SELECT that computes the result: the statement itself, or a subquery that it just wraps.
+   */
   readonly root: SqlAstNode;
   readonly projections: readonly Projection[];
 }
 
 export interface Projection extends NamedProjection {
-  /** Its name in the root. */
+  /** The name of the column in `root`. The outer SELECT may have renamed it. */
   readonly semanticName: string;
 }
 
@@ -64,7 +66,7 @@ export function isUnsupportedExplorationStructure(root: SqlAstNode, rowCount: nu
   if (hasSubtotals(root)) return true;
   if (hasAny(root, "distinct", "having", "qualify", "offset", "into", "locks")) return true;
   if (!hasAny(root, "limit")) return false;
-  // A LIMIT does no harm when it cut nothing off.
+  // A LIMIT is allowed if it has not cut off any rows.
   const limit = child(root, "limit");
   const count = limit?.class === "Limit" ? child(limit, "expression") : undefined;
   const rows = count?.class === "Literal" ? Number(textOf(count)) : NaN;
@@ -86,7 +88,7 @@ export function projectionNameOf(item: SqlAstNode): NamedProjection | undefined 
   return outputName !== undefined && value ? { outputName, value } : undefined;
 }
 
-/** The one column of `alias` that the expression shows. */
+/** The column of `alias` that the expression shows, if it uses no other and computes nothing. */
 export function transparentColumnOf(value: SqlAstNode, alias: string): string | undefined {
   const nodes = allNodesOf(value);
   const columns = nodes.flatMap((node) => columnReferenceOf(node) ?? []);
@@ -102,7 +104,7 @@ export function isQualifiedStar(item: SqlAstNode, alias: string): boolean {
   return isStar && sameName(identifierName(item.args.table), alias);
 }
 
-/** What `t.* EXCEPT (…)` leaves out, in lower case. Nothing when that is not plain columns. */
+/** The columns that `t.* EXCEPT (…)` leaves out, in lower case. Undefined if one is not plain. */
 export function exceptedColumnsOf(qualifiedStar: SqlAstNode): Set<string> | undefined {
   const names = allOrNone(children(child(qualifiedStar), "except"), (node) =>
     columnReferenceOf(node)?.name.toLowerCase(),
@@ -110,7 +112,7 @@ export function exceptedColumnsOf(qualifiedStar: SqlAstNode): Set<string> | unde
   return names && new Set(names);
 }
 
-/** The columns of `alias` that a SELECT names anywhere outside its FROM. */
+/** The columns of the relation `alias` that the SELECT uses, also in its join conditions. */
 export function qualifiedReferencesOf(select: SqlAstNode, alias: string): string[] {
   return ["expressions", "where", "group", "order", "having", "qualify"]
     .flatMap((key) => children(select, key))
@@ -121,7 +123,7 @@ export function qualifiedReferencesOf(select: SqlAstNode, alias: string): string
     .map(({ name }) => name);
 }
 
-/** The bodies that are a single SELECT, by name in lower case. */
+/** The CTEs that consist of one SELECT, by name in lower case. */
 export function cteMapOf(select: MaybeNode): ReadonlyMap<string, SqlAstNode> {
   return new Map(
     children(child(select, "with")).flatMap((cte) => {
@@ -141,7 +143,7 @@ export function allOrNone<Item, Result>(
   return results.every((result) => result !== undefined) ? results : undefined;
 }
 
-/** Only when there are some, and each has a name of its own. */
+/** The select items with their names. Undefined if an item has no name, or two have the same. */
 function namedProjectionsOf(select: SqlAstNode): NamedProjection[] | undefined {
   const named = allOrNone(children(select), projectionNameOf) ?? [];
   const names = new Set(named.map(({ outputName }) => outputName.toLowerCase()));

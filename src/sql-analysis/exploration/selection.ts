@@ -47,13 +47,13 @@ export interface SelectedDimension extends Selected {
 
 export interface SelectedMeasure extends Selected {
   readonly role: "Measure";
-  /** Whether the values of groups can be added up to that of a larger one. */
+  /** Whether the value for a whole is the sum of its parts, as it is for COUNT but not for AVG. */
   readonly isAdditive: boolean;
-  /** The measure of the first table that computes the same. */
+  /** The documented measure of the first table that computes the same. */
   readonly measure?: DatasetMeasure | undefined;
 }
 
-/** Nothing unless every column is one or the other, and there is at least one of each. */
+/** Undefined unless every column is a dimension or a measure, and there is at least one of each. */
 export function classifyProjections(
   projections: readonly Projection[],
   tables: readonly LineageTable[],
@@ -85,7 +85,7 @@ export function explorationValueType(declared: string): ExplorationValueType {
 export const hasTimeGrains = ({ dimension }: ResolvedDimension) =>
   ["Date", "Timestamp"].includes(explorationValueType(dimension.type));
 
-/** In lower case, and "avg" for both ways of writing that. */
+/** The type of a measure in lower case. "average" becomes "avg". */
 export const measureTypeOf = ({ type }: DatasetMeasure) =>
   type.toLowerCase().replace(/^average$/, "avg");
 
@@ -146,7 +146,7 @@ function classifyAggregate(
   return { role: "Measure", isAdditive: word === "sum" || word === "count", measure };
 }
 
-/** One column in another form, documented or not. */
+/** A dimension that shows one column in another form, such as a cast. It need not be documented. */
 function derivedDimensionOf(value: SqlAstNode): Classified<SelectedDimension> {
   const nodes = allNodesOf(value);
   const onlyShows = (node: SqlAstNode) =>

@@ -1,4 +1,4 @@
-/** Pins the datasets that a query names to their current snapshots. */
+/** Pins the managed datasets that a query reads to their current snapshots. */
 import { Effect } from "effect";
 import { runWithAgentRpcRuntime } from "../../agent-rpc/client-runtime.ts";
 import {
@@ -14,7 +14,7 @@ import {
 
 const WAIT_FOR_FRESHNESS_MS = 1_000;
 
-/** One snapshot for each binding that the cloud gives, or none at all. */
+/** Returns a snapshot for each dataset that the cloud finds, and fails if any of them fails. */
 export const resolveManagedAddressSnapshots = Effect.fn("managedDataset.resolveAddressSnapshots")(
   function* (config: AgentRpcCredentials, lookups: readonly ManagedDatasetLookup[]) {
     if (lookups.length === 0) return [];

@@ -1,6 +1,7 @@
 /**
- * Finds the managed datasets that a parsed query names by id, address or name. The agent's own
- * tables come first, and what could mean two things is refused with the way to write it instead.
+ * Finds the managed datasets that a parsed query refers to by id, address or name. The agent's own
+ * tables take precedence over names. An ambiguous reference is an error, which says how to write it
+ * instead.
  */
 import { Data } from "effect";
 import type { ManagedSqlAddress } from "../../agent-rpc/records/managed-datasets.ts";
@@ -28,12 +29,12 @@ interface BoundDataset {
 }
 
 export interface ManagedDatasetBinding extends BoundDataset {
-  /** As it is written. `start` and `end` are its offsets in the SQL. */
+  /** The reference as written in the SQL, without quotes. `start` and `end` are its offsets. */
   readonly name: string;
   readonly start: number;
   readonly end: number;
   readonly hasAlias: boolean;
-  /** Whether it is written as an address. */
+  /** Whether the query refers to the dataset by its address, as in `crm.leads`. */
   readonly qualified: boolean;
 }
 
@@ -49,13 +50,13 @@ interface BindingInput extends LocalNames {
   readonly catalog: readonly (BoundDataset & { readonly name: string })[];
 }
 
-/** One binding for each occurrence. Throws `ManagedDatasetReferenceError`. */
+/** Returns one binding for each reference. Throws `ManagedDatasetReferenceError`. */
 export function bindManagedDatasetsInSql(input: BindingInput): ManagedDatasetBinding[] {
   const names = indexNames(input);
   const bindings: ManagedDatasetBinding[] = [];
   const visit = (tree: MaybeNode, outer: ReadonlySet<string>): void =>
     walkCarrying(tree, outer, (node, inherited) => {
-      // Its bodies were visited before the rest of the query that it belongs to.
+      // `cteScope` has already visited the CTEs in this clause.
       if (node.class === "With") return undefined;
       const scope = cteScope(node, inherited, visit);
       const binding = datasetReferenceOf(node, scope, names);
@@ -101,7 +102,10 @@ function indexNames({ catalog, localTables, localRelations = [] }: BindingInput)
 const addressKey = (connection: string, dataset: string) =>
   `${connection}\0${dataset}`.toLowerCase();
 
-/** The CTEs that a query can name. Each body sees those before it, and all in a recursive WITH. */
+/**
+ * Visits the CTEs of a query, and returns the names that the query can use. A CTE can refer to
+ * those before it, and in a recursive WITH to all of them.
+ */
 function cteScope(
   query: SqlAstNode,
   outer: ReadonlySet<string>,

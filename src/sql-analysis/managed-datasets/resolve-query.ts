@@ -1,4 +1,7 @@
-/** The managed datasets that a query for the agent's local database reads, and where it names them. */
+/**
+ * Finds the managed datasets that a query on the agent's local database refers to, and the places
+ * in the SQL where it does so.
+ */
 import { Effect } from "effect";
 import { getManagedDatasetQueryCatalog } from "../../agent-rpc/dataset-calls.ts";
 import { ManagedDatasetSnapshotError } from "../../agent-rpc/managed-snapshots.ts";
@@ -9,7 +12,7 @@ import { isQuery } from "../syntax-tree.ts";
 import { bindManagedDatasetsInSql, type LocalNames } from "./bind-references.ts";
 
 export interface ManagedDatasetQueryRequest extends LocalNames {
-  /** Without one, datasets can be named by their id only. */
+  /** If absent, the query can refer to datasets only by their id. */
   readonly databaseConfigId?: string | undefined;
   readonly config: AgentRpcCredentials;
   readonly sql: string;
@@ -32,7 +35,7 @@ export const resolveManagedDatasetQuery = Effect.fn("managedDataset.resolveQuery
   const parser = yield* SqlParser;
   const trees = statementsOf(yield* parser.parseSql(quotePlaceholders(sql), "duckdb"));
   if (trees === undefined) {
-    // A name alone may be any word of a query that has nothing to do with datasets.
+    // The name of a dataset may also be an ordinary word in a query that reads no dataset.
     if (!mentionsIdOrAddress) return [];
     return yield* refusal(
       "SQL parser unavailable or returned an invalid dataset query. No datasets were loaded.",
@@ -50,7 +53,7 @@ export const resolveManagedDatasetQuery = Effect.fn("managedDataset.resolveQuery
   return bindings;
 });
 
-/** Empty when it cannot be fetched: ids still bind then. */
+/** Empty if the cloud does not answer. The query can then refer to datasets only by their id. */
 function queryCatalogOf({ databaseConfigId, config }: ManagedDatasetQueryRequest) {
   return Effect.promise(async () => {
     if (!databaseConfigId) return [];
@@ -63,7 +66,10 @@ function queryCatalogOf({ databaseConfigId, config }: ManagedDatasetQueryRequest
   });
 }
 
-/** The text keeps its length, so offsets in it are those of the request. */
+/**
+ * Turns placeholders into quoted names, which the parser accepts. The length of the SQL stays the
+ * same, so that the offsets remain valid.
+ */
 const quotePlaceholders = (sql: string) => sql.replace(/\{(outputTableName:[^}]*)\}/g, '"$1"');
 
 const refusal = (message: string, cause?: unknown) =>

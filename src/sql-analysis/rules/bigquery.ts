@@ -1,4 +1,4 @@
-/** What BigQuery refuses although it parses. */
+/** Finds SQL that can be parsed, but that BigQuery refuses. */
 import { expressionLabel, functionCallView, writtenCallView } from "../calls.ts";
 import { Severity } from "../diagnostics.ts";
 import { inferExpressionType } from "../scopes/column-types.ts";
@@ -45,7 +45,7 @@ export function checkBigQueryJsonPath(context: RuleContext): void {
     const written = JSON_FUNCTION.test(name) ? writtenPathOf(context, node) : undefined;
     if (written === undefined) continue;
     const { path, range } = written;
-    // For the older functions, a key in brackets is the right form.
+    // The older JSON_EXTRACT functions expect special keys in brackets: `$['a b']`.
     const corrected = quoteJsonPathKeys(path, name.startsWith("JSON_EXTRACT"));
     if (corrected === path) continue;
     context.report(
@@ -56,7 +56,7 @@ export function checkBigQueryJsonPath(context: RuleContext): void {
   }
 }
 
-/** From the text, since the service takes a path apart and forgets how its keys were written. */
+/** Reads the JSON path from the SQL text: the syntax tree does not show how its keys are quoted. */
 function writtenPathOf({ sql, maskedSql }: RuleContext, call: SqlAstNode) {
   const masked = maskedSql();
   const opening = masked.indexOf("(", ownPosition(call)?.start ?? masked.length);
@@ -71,7 +71,7 @@ function writtenPathOf({ sql, maskedSql }: RuleContext, call: SqlAstNode) {
   if (before === undefined || behind === undefined) return undefined;
   const argument = sql.slice(before + 1, behind);
   const [literal, quote = "", text] = /^(['"])(.*)\1$/s.exec(argument.trim()) ?? [];
-  // What is left in the mask is more than one literal.
+  // The mask blanks out one literal completely. If anything is left, the argument is an expression.
   if (literal === undefined || masked.slice(before + 1, behind).trim() !== "") return undefined;
   const start = before + 1 + argument.indexOf(quote);
   return {

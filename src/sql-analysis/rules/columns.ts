@@ -1,4 +1,4 @@
-/** The columns of select lists and join conditions, held against the relations of their scope. */
+/** Checks that the columns in select lists and join conditions exist in the query's tables. */
 import { Severity } from "../diagnostics.ts";
 import { onlyOne } from "../only-one.ts";
 import {
@@ -27,7 +27,7 @@ import { children, columnLabel, sameName } from "../syntax-tree.ts";
 import { rangeOf, type RuleContext } from "./context.ts";
 import { applySemanticFieldRules, physicalColumnMisuse, type Problem } from "./semantic-fields.ts";
 
-/** Columns that an engine adds to tables: row ids, file paths, change marks. */
+/** Columns that engines add to tables, such as row ids. The catalogue does not list them. */
 const HIDDEN_COLUMNS: Readonly<Record<string, RegExp>> = {
   bigquery:
     /^_(PARTITIONTIME|PARTITIONDATE|TABLE_SUFFIX|FILE_NAME|CHANGE_(TYPE|TIMESTAMP|SEQUENCE_NUMBER))$/i,
@@ -43,7 +43,7 @@ export function checkJoinConditionColumns(context: RuleContext): void {
   for (const scope of context.scopes) {
     for (const table of joinsOf(scope)) {
       const operands = table.join.operands.filter((one) => one === table || !isFilterOnly(one));
-      // In `a, b JOIN c ON …`, the columns of b and c come before those of a.
+      // In `a, b JOIN c ON …`, the columns of b and c take precedence over those of a.
       const nearest = operands.slice(Math.max(operands.findLastIndex(followsComma), 0));
       for (const { expression } of collectColumns(table.join.on, aggregateNames)) {
         const use = columnUseOf(expression, scope)!;
@@ -77,14 +77,17 @@ export function checkSelectColumns(context: RuleContext): void {
 
 interface Place {
   readonly scope: QueryScope;
-  /** Those whose columns can be read there. */
+  /** The relations whose columns can be read at this place. */
   readonly relations: readonly ScopeTable[];
-  /** How many items of the select list stand before it. */
+  /** How many select items come before this place. Some dialects allow their aliases here. */
   readonly aliasesInSight: number;
   readonly isJoinCondition: boolean;
 }
 
-/** `judgeField` decides on a name that its table does not have as a physical column. */
+/**
+ * Reports a column that does not exist. `judgeField` is called for a name that is no physical
+ * column of its dataset, and returns the problem, if there is one.
+ */
 function checkColumn(
   context: RuleContext,
   use: ColumnUse,
@@ -115,7 +118,7 @@ function checkColumn(
   } else if (!isBare && place.isJoinCondition) {
     report(error(`Unknown table alias: '${use.qualifier}'`), use.root);
   } else {
-    // In `o.city`, the fault is `o` unless there is a column of that name.
+    // In `o.city`, the unknown name is `o`, unless there is a column `o`.
     const root = String(use.root.args.this);
     const isColumn = unqualifiedColumnCandidates(root, place.relations).length > 0;
     report(unknownColumn(use), isColumn ? use.identifier : use.root);
@@ -129,7 +132,7 @@ function hasColumn({ cte, dataset }: ScopeTable, name: string): boolean {
   return found !== undefined;
 }
 
-/** Whether a column that was not found may exist all the same. Silence is better than doubt. */
+/** Whether a column may exist although it was not found. In that case nothing is reported. */
 function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): boolean {
   const { scope, aliasesInSight } = place;
   const chain = scopeChainOf(scope);
@@ -139,7 +142,7 @@ function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): bo
   const isPath = chain.some(({ relations }) =>
     onlyOne(relations.filter((one) => hasColumnWithFields(one, root))),
   );
-  // Behind an alias, the name of a table is free to mean a column.
+  // In `FROM items i`, the table is only called `i`, so `items` can be the name of a column.
   const namesRelation = sameName(use.relation?.alias ?? use.relation?.name, use.qualifier);
   if (use.qualifier !== undefined && isPath && !namesRelation) return true;
   if (use.relation) return !hasKnownColumns(use.relation);
@@ -153,13 +156,13 @@ function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): bo
   );
   if (isAlias && hasLateralAliases(dialect)) return true;
   if (use.qualifier !== undefined) {
-    // The whole row of a table that is named with its schema.
+    // `sales.carts` can mean a whole row of the table `sales.carts`.
     return chain.some(({ relations }) =>
       relations.some(({ db, name }) => sameName(db, use.qualifier) && sameName(name, use.name)),
     );
   }
   return (
-    // The whole row.
+    // The name of a table alone can mean a whole row of it.
     resolveColumnPrefix(root, scope) !== undefined ||
     chain.slice(1).some(({ relations }) => unqualifiedColumnCandidates(root, relations).length > 0)
   );
@@ -170,7 +173,10 @@ function hasColumnWithFields(relation: ScopeTable, name: string): boolean {
   return found !== undefined && mayHaveFields(declaredTypeIn(relation, name));
 }
 
-/** The right side of such a join only decides which rows stay. */
+/**
+ * Whether the relation is the right side of a SEMI or ANTI join, which only filters rows. The query
+ * cannot select its columns.
+ */
 const isFilterOnly = ({ join }: ScopeTable) => join?.kind === "SEMI" || join?.kind === "ANTI";
 
 const followsComma = ({ join }: ScopeTable) =>

@@ -1,4 +1,4 @@
-/** What a check is handed, and how it finds the place of a finding. */
+/** The data that each check gets, and functions that find the place of a finding in the SQL. */
 import type { Severity, SqlAnalysisOptions, SqlDiagnostic, SqlRange } from "../diagnostics.ts";
 import type { CatalogTables } from "../scopes/catalog-tables.ts";
 import { qualifiedTableName, type QueryScope, type ScopeTable } from "../scopes/scope.ts";
@@ -13,9 +13,9 @@ import {
 } from "../text-ranges.ts";
 
 export interface RuleContext {
-  /** Every node of the statement, depth first, with the scope of the SELECT that it stands in. */
+  /** All nodes of the statement, depth first, each with the scope of its SELECT. */
   readonly nodes: readonly ScopedNode[];
-  /** Every scope of the statement, each before its children. */
+  /** All scopes of the statement, each before its children. */
   readonly scopes: readonly QueryScope[];
   readonly catalog: CatalogTables;
   readonly sql: string;
@@ -42,7 +42,10 @@ export function nodesOfClass({ nodes }: RuleContext, name: string): ScopedNode[]
   return nodes.filter(({ node }) => node.class === name);
 }
 
-/** The node's place, that of the first thing in it, or that of the first of the texts found. */
+/**
+ * The place of the node, or else of the first node below it that has a position, or else of the
+ * first of `texts` that occurs in the SQL.
+ */
 export function rangeOf(context: RuleContext, node: MaybeNode, ...texts: readonly string[]) {
   const { sql, claimed } = context;
   return (
@@ -59,8 +62,8 @@ export function tableRange({ sql, claimed }: RuleContext, table: ScopeTable): Sq
 }
 
 /**
- * The keyword that opens a node without position, such as CASE. It is looked for in front of the
- * first thing in the node that has one, since the query may use the word many times.
+ * Finds the keyword of a node that has no position, such as CASE. Searches backwards from the first
+ * node below it that has one, because the query may use the keyword many times.
  */
 export function keywordRange(context: RuleContext, node: SqlAstNode, keyword: string): SqlRange {
   const inside = allNodesOf(node);

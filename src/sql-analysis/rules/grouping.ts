@@ -1,4 +1,4 @@
-/** Columns of a grouped SELECT that are neither grouped nor aggregated. */
+/** Reports the columns of a grouped SELECT that are neither grouped nor aggregated. */
 import { cachedSqlDialectReference } from "../../sql/catalogs/dialect-reference.ts";
 import {
   aggregateCallName,
@@ -40,7 +40,7 @@ import {
 } from "../syntax-tree.ts";
 import { nodesOfClass, rangeOf, type RuleContext } from "./context.ts";
 
-/** What may stand around an aggregate and belongs to it. */
+/** Nodes that can wrap an aggregate call and belong to it, as in `SUM(a) FILTER (WHERE b)`. */
 const AGGREGATE_WRAPPER = /^(Filter|WithinGroup|IgnoreNulls|RespectNulls)$/;
 const SUBTOTALS = /^(Rollup|Cube|GroupingSets)$/;
 
@@ -70,7 +70,7 @@ export function checkGroupByColumns(context: RuleContext): void {
   }
 }
 
-/** The keys, and the select items that they name by position or alias. */
+/** The GROUP BY keys, and the select items that they refer to by position or alias. */
 function groupedExpressionsOf(select: SqlAstNode, group: SqlAstNode): SqlAstNode[] {
   const isKey = (node: SqlAstNode) =>
     !SUBTOTALS.test(node.class) && !/^(Group|Tuple|Paren)$/.test(node.class);
@@ -83,7 +83,7 @@ function groupedExpressionsOf(select: SqlAstNode, group: SqlAstNode): SqlAstNode
   });
 }
 
-/** Without qualifiers, parentheses and the case of names. */
+/** A fingerprint that ignores qualifiers, parentheses and the case of names. */
 function looseFingerprint(node: SqlAstNode, of: (below: MaybeNode) => string): string | undefined {
   if (node.class === "Column" || node.class === "Paren") return of(child(node));
   if (node.class === "Identifier" || node.class === "Var") return textOf(node)?.toLowerCase();
@@ -93,7 +93,7 @@ function looseFingerprint(node: SqlAstNode, of: (below: MaybeNode) => string): s
 
 function ungroupedColumnsOf(context: RuleContext, value: SqlAstNode, grouped: readonly string[]) {
   const prints = structuralFingerprints(value, looseFingerprint);
-  // Behind OVER, and as a method, a function aggregates nothing of this SELECT.
+  // A function with OVER, or one called as a method, does not aggregate the groups of this SELECT.
   const notAggregates = new Set<MaybeNode>();
   walkSqlAst(value, (node) => {
     const isAround = notAggregates.has(node) && AGGREGATE_WRAPPER.test(node.class);
@@ -113,12 +113,15 @@ function isAggregate(context: RuleContext, node: MaybeNode): boolean {
   if (aggregateCallName(node, context.aggregateNames) !== undefined) return true;
   const name = writtenCallView(node, context.sql)?.name ?? likelyCallName(node);
   if (mayAggregate(name, context.aggregateNames)) return true;
-  // A function that the dialect's catalog does not know may aggregate.
+  // A function that is missing in the dialect's catalog may be an aggregate, so it counts as one.
   const known = cachedSqlDialectReference(context.dialect)?.functions ?? [];
   return isNamedCall(node) && !known.some((one) => sameName(one.name, name));
 }
 
-/** A field of a grouped column, a column of a query further out, or an alias further left. */
+/**
+ * Whether a column that is no GROUP BY key still has one value per group: it is a field of a
+ * grouped column, a column of an enclosing query, or the alias of an earlier select item.
+ */
 function isConstantInGroup(
   { dialect }: RuleContext,
   column: SqlAstNode,

@@ -1,4 +1,4 @@
-/** Joins without a condition, and joins that contradict what the catalogue documents. */
+/** Reports joins without a condition, and joins that contradict those in the catalogue. */
 import type { DatasetJoin } from "../../sql/dataset-catalog.ts";
 import { Severity } from "../diagnostics.ts";
 import type { CatalogTable, CatalogTables } from "../scopes/catalog-tables.ts";
@@ -40,7 +40,7 @@ export function checkJoins(context: RuleContext): void {
   }
 }
 
-/** Inner joins to a table that is documented to keep the rows of the other. */
+/** Reports inner joins where the catalogue asks for a join that keeps the first table's rows. */
 export function checkEnrichmentJoins(context: RuleContext): void {
   let enrichments: DatasetJoin[] | undefined;
   for (const scope of context.scopes) {
@@ -72,7 +72,7 @@ export function checkEnrichmentJoins(context: RuleContext): void {
 function needsCondition(join: ScopeJoin, { select }: QueryScope): boolean {
   if (join.kind === "CROSS" || join.using.length > 0 || isNaturalJoin(join)) return false;
   if (join.method === "ASOF" || [join.kind, join.method].includes("POSITIONAL")) return false;
-  // This is how `FROM a, b WHERE …` arrives.
+  // A join without any keyword is the comma in `FROM a, b WHERE …`, whose condition is in WHERE.
   return !(join.kind === "" && join.side === "" && hasAny(select, "where"));
 }
 
@@ -128,7 +128,10 @@ function matchDocumentedJoin(left: JoinSide, right: JoinSide, catalog: CatalogTa
   return pairs.length === 0 ? "no_joins" : "no_match";
 }
 
-/** The columns by which `from` is documented to join `to`, and those of all its predicates. */
+/**
+ * The pairs of columns by which `from` is documented to join `to`. Includes all joins that are
+ * documented as SQL, even if they lead to another table.
+ */
 function documentedPairs(from: JoinSide, to: JoinSide): string[][] {
   return Object.values(from.dataset?.entry.joins ?? {}).flatMap((join) => {
     const { localField, foreignField, foreignDatasetId, onSql } = join;
@@ -143,7 +146,10 @@ function documentedPairs(from: JoinSide, to: JoinSide): string[][] {
 
 const predicates = new WeakMap<CatalogTables, ReadonlySet<string>>();
 
-/** Of all entries: a predicate may be documented at a third table. */
+/**
+ * The join conditions that are documented as SQL. They come from all entries, because the condition
+ * may be documented at a third table.
+ */
 function predicatesOf(catalog: CatalogTables): ReadonlySet<string> {
   const texts =
     predicates.get(catalog) ??

@@ -1,4 +1,4 @@
-/** Ways of reading a very large table that make a query expensive. */
+/** Warns of queries that read a very large table several times, or in `IN (SELECT …)`. */
 import { Severity } from "../diagnostics.ts";
 import { qualifiedTableName, type ScopeTable } from "../scopes/scope.ts";
 import { nodePosition } from "../text-ranges.ts";
@@ -33,7 +33,7 @@ export function checkPerformance(context: RuleContext): void {
   }
 }
 
-/** Only under the exact name of its entry. */
+/** Whether the table is very large. False if the query does not use the catalogue's exact name. */
 function isLarge(table: ScopeTable): boolean {
   return (
     table.dataset?.key === qualifiedTableName(table) &&

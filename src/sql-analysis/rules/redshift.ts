@@ -1,4 +1,4 @@
-/** What Redshift refuses or mishandles although it parses. */
+/** Finds SQL that can be parsed, but that Redshift refuses or handles wrongly. */
 import { isDistinctCall, writtenCallView } from "../calls.ts";
 import { Severity } from "../diagnostics.ts";
 import { caseResultsOf, declaredColumnType } from "../scopes/column-types.ts";
@@ -128,7 +128,7 @@ export function checkRedshiftSetOperationLimit(context: RuleContext): void {
     .filter(({ node }) => isSetOperation(node))
     .flatMap(({ node }) => [child(node, "expression"), child(node)])
     .flatMap((operand) => (operand?.class === "Select" ? children(operand, "limit") : []));
-  // The last operation comes first in the tree.
+  // The tree has the last operation first. Reversed, the findings are in the order of the SQL.
   for (const limit of limits.reverse()) {
     context.report(
       Severity.Error,
@@ -159,7 +159,7 @@ function callsTo({ nodes, sql }: RuleContext, names: RegExp) {
 const collectWithinGroups = (select: SqlAstNode) =>
   findOwnNodes(select, (node) => node.class === "WithinGroup");
 
-/** LISTAGG comes without a position. */
+/** The service sends no position for LISTAGG, so the keyword is searched for in the SQL. */
 function orderedSetRange(context: RuleContext, withinGroup: SqlAstNode) {
   const name = orderedSetAggregateName(withinGroup);
   return nodePosition(withinGroup)

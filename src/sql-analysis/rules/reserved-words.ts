@@ -1,4 +1,4 @@
-/** Reserved words that stand as names without quotes. */
+/** Reports reserved words that are used as names without quotes. */
 import { cachedSqlDialectReference } from "../../sql/catalogs/dialect-reference.ts";
 import { isReservedKeyword } from "../../sql/catalogs/dialect-words.ts";
 import { isSupportedSqlDialect } from "../../sql/dialect-keys.ts";
@@ -8,7 +8,7 @@ import type { ScopeTable } from "../scopes/scope.ts";
 import { child, identifierName, isQuoted, type MaybeNode } from "../syntax-tree.ts";
 import { rangeOf, type RuleContext } from "./context.ts";
 
-/** BigQuery lists these as reserved, but takes them as aliases. */
+/** Our catalog marks these words as reserved, but BigQuery accepts them as aliases. */
 const BIGQUERY_FREE_ALIAS =
   /^(DELETE|INSERT|UPDATE|TABLE|SCHEMA|DATABASE|VIEW|INDEX|FUNCTION|PROCEDURE|DECLARE|BEGIN|COMMIT|ROLLBACK|GRANT|REVOKE)$/i;
 
@@ -45,7 +45,10 @@ export function checkReservedKeywordIdentifiers(context: RuleContext): void {
   }
 }
 
-/** The views of the warehouse need no quotes, and in quotes their case would matter. */
+/**
+ * The names to check. System views are left out: they need no quotes, and quotes would make the
+ * case of their names matter.
+ */
 function namesOf({ node, isNamed, dataset }: ScopeTable): MaybeNode[] {
   if (!isNamed) return [child(child(node, "alias"))];
   return dataset?.entry.databaseId === "system" ? [] : [child(node, "db"), child(node)];

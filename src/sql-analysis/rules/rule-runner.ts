@@ -1,4 +1,4 @@
-/** Runs the checks over each statement, in a fixed order. Findings are never sorted or removed. */
+/** Runs all checks on each statement, in a fixed order. Findings are never sorted or removed. */
 import { aggregateNamesForDialect } from "../../sql/catalogs/dialect-words.ts";
 import { type SqlAnalysisOptions, sqlDiagnostic, type SqlDiagnostic } from "../diagnostics.ts";
 import type { CatalogTables } from "../scopes/catalog-tables.ts";
@@ -51,7 +51,7 @@ const CHECKS: readonly Check[] = [
   checkReservedKeywordIdentifiers,
 ];
 
-/** Each statement comes with its outermost scope. */
+/** `statements` pairs each statement with its outermost scope. */
 export function runSqlRules(
   statements: readonly ScopedNode[],
   catalog: CatalogTables,
@@ -64,7 +64,7 @@ export function runSqlRules(
   const run: Omit<RuleContext, "nodes" | "scopes"> = {
     catalog,
     sql,
-    // Only ASCII, since other letters may grow longer in upper case.
+    // Changes only ASCII letters: others can get longer in upper case, which would shift offsets.
     maskedSql: () =>
       (masked ??= (maskSqlForDialect(sql, dialect)?.sql ?? sql).replace(/[a-z]+/g, (word) =>
         word.toUpperCase(),

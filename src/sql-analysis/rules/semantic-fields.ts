@@ -1,9 +1,9 @@
+/** The messages for a query that uses a dimension or a measure as if it were a column. */
 import {
   aggregateNamesForDialect,
   isAggregateName,
   isReservedKeyword,
 } from "../../sql/catalogs/dialect-words.ts";
-/** What is said when a query names a dimension or a measure as if it were a column. */
 import type { DatasetDimension, DatasetMeasure } from "../../sql/dataset-catalog.ts";
 import { Severity } from "../diagnostics.ts";
 import {
@@ -29,7 +29,7 @@ export interface Problem {
   readonly message: string;
 }
 
-/** For a field of a select list that is no physical column of its table. */
+/** Checks a name in a select list that is no physical column of its table. */
 export function applySemanticFieldRules(
   { options, dialect }: RuleContext,
   table: CatalogTable,
@@ -64,7 +64,7 @@ export function applySemanticFieldRules(
   };
 }
 
-/** For a query that goes straight to the warehouse. */
+/** Checks a name in a query that goes to the warehouse, which knows no dimensions or measures. */
 export function physicalColumnMisuse(
   table: CatalogTable,
   name: string,
@@ -82,7 +82,10 @@ export function physicalColumnMisuse(
   return dimension && describeDimensionMisuse(table, name, dimension, dialect);
 }
 
-/** The SQL that computes a measure, with the aggregate that its type stands for. */
+/**
+ * The SQL that computes a measure. If the documented SQL has no aggregate function, the one that
+ * the measure's type stands for is added.
+ */
 export function renderMeasureSql(measure: DatasetMeasure, dialect: string | undefined): string {
   const sql = runnableSql(measure.sql ?? "", dialect);
   const aggregates = (name: string) => isAggregateName(name, aggregateNamesForDialect(dialect));
@@ -125,7 +128,10 @@ function findSemanticField<Field extends { readonly name: string }>(
   );
 }
 
-/** What an author can copy into a query; `TABLE.amount` would not run. */
+/**
+ * Turns documented SQL into SQL that the user can copy into a query, without comments and
+ * placeholders such as `${TABLE}.`.
+ */
 function runnableSql(documented: string, dialect: string | undefined): string {
   return stripSqlComments(
     expandTemplatePlaceholders(withoutTablePlaceholders(documented)),

@@ -1,9 +1,12 @@
-/** What Snowflake refuses although it parses. */
+/** Finds SQL that can be parsed, but that Snowflake refuses. */
 import { Severity } from "../diagnostics.ts";
 import { offsetRange } from "../text-ranges.ts";
 import { nodesOfClass, type RuleContext } from "./context.ts";
 
-/** STRING_AGG and LISTAGG arrive as the same node without position: only the text tells them apart. */
+/**
+ * The parse service sends STRING_AGG and LISTAGG as the same kind of node, without a position. Only
+ * the SQL text tells them apart.
+ */
 export function checkSnowflakeStringAgg(context: RuleContext): void {
   const count = nodesOfClass(context, "GroupConcat").length;
   if (count === 0) return;

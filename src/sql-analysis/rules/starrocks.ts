@@ -1,4 +1,4 @@
-/** What StarRocks refuses although it parses. */
+/** Finds SQL that can be parsed, but that StarRocks refuses. */
 import { Severity } from "../diagnostics.ts";
 import { inferExpressionType } from "../scopes/column-types.ts";
 import {
@@ -22,7 +22,7 @@ export function checkStarRocksJsonGrouping(context: RuleContext): void {
         const node = unaliased(itemAtPosition(select, written) ?? written);
         const column = columnReferenceOf(node);
         if (!column || inferExpressionType(node, scope, context.dialect) !== "json") continue;
-        // ORDER BY takes a name for an alias first, and that may be a value from the column.
+        // In ORDER BY, a name means an alias first, which may be a value extracted from the column.
         const isAlias = scope.selectAliases.some(
           ({ alias, expression }) =>
             sameName(alias, columnLabel(column)) && expression.class !== "Column",

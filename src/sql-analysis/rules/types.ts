@@ -1,4 +1,4 @@
-/** Comparisons between types that do not fit, and calls with the wrong number of arguments. */
+/** Reports comparisons of types that do not fit, and calls with a wrong number of arguments. */
 import { expressionLabel, functionCallView } from "../calls.ts";
 import { Severity, sqlLspDebug } from "../diagnostics.ts";
 import { declaredColumnType, inferExpressionType } from "../scopes/column-types.ts";
@@ -78,7 +78,10 @@ export function checkArgumentCounts(context: RuleContext): void {
   }
 }
 
-/** By its name alone, `INT[]` would be a number and could not be joined to an array. */
+/**
+ * `inferExpressionType` takes `INT[]` for a number, so this checks the declared type too. Otherwise
+ * a join of such a column to an array would be reported.
+ */
 function operandType(operand: SqlAstNode, scope: QueryScope, dialect: string | undefined) {
   const type = inferExpressionType(operand, scope, dialect);
   if (type === "unknown") return type;
@@ -95,7 +98,10 @@ function collectJoinComparisons({ scopes }: RuleContext) {
   );
 }
 
-/** Outside joins, only a time of day beside a date is worth a word. */
+/**
+ * Says why a comparison outside of a join is not reported. Undefined for the only ones that are:
+ * those of a time of day with a date.
+ */
 function reasonToSkip(left: SqlValueType, right: SqlValueType): string | undefined {
   if (left === right) return "same-type";
   if (left === "unknown" || right === "unknown") return "unknown-type";
@@ -109,7 +115,7 @@ function areJoinable(left: SqlValueType, right: SqlValueType): boolean {
   return both.some(isDateLike) ? both.every(isDateComparable) : !both.some(standsAlone);
 }
 
-/** Most engines read a string literal as whatever stands beside it. */
+/** Whether the engine converts a string literal that is compared with this type. Most do. */
 function takesStringLiteral(type: SqlValueType, dialect: string | undefined): boolean {
   return !standsAlone(type) || (dialect !== "bigquery" && dialect !== "trino");
 }

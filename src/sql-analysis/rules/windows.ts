@@ -1,4 +1,4 @@
-/** Window functions where SQL allows none. */
+/** Reports window functions in places where SQL does not allow them. */
 import { likelyCallName } from "../calls.ts";
 import { Severity } from "../diagnostics.ts";
 import { joinsOf } from "../scopes/scope.ts";
@@ -40,7 +40,7 @@ export function checkWindowPlacement(context: RuleContext): void {
   );
 }
 
-/** A subquery may have windows of its own. */
+/** Does not search subqueries, which may use window functions of their own. */
 function collectWindowNodes(expression: MaybeNode): SqlAstNode[] {
   return isQuery(expression) ? [] : findOwnNodes(expression, (node) => node.class === "Window");
 }

@@ -1,4 +1,4 @@
-/** Turns the tree of a statement into its scopes, one for each SELECT. */
+/** Turns the syntax tree of a statement into scopes, one for each SELECT. */
 import { expressionLabel } from "../calls.ts";
 import {
   aliasOf,
@@ -26,7 +26,7 @@ import {
   type SelectAlias,
 } from "./scope.ts";
 
-/** Where a scope is built: the catalogue, and the CTEs that can be named there. */
+/** What names in a FROM clause can refer to: datasets of the catalogue, and CTEs defined so far. */
 interface Surroundings {
   readonly catalog: CatalogTables;
   readonly ctes: ReadonlyMap<string, CteExport>;
@@ -75,7 +75,10 @@ function withoutParentheses(query: SqlAstNode): SqlAstNode {
   return inner ? withoutParentheses(inner) : query;
 }
 
-/** A chain of set operations is one list, however long it is. */
+/**
+ * The queries that UNION, INTERSECT or EXCEPT combines. A chain of them gives one flat list, so
+ * that a long chain does not become a deep recursion.
+ */
 function operandsOf(query: SqlAstNode): SqlAstNode[] {
   const operands = children(query, "expression");
   let left = child(query);
@@ -116,7 +119,10 @@ function addCtes(clause: MaybeNode, scope: QueryScope, inherited: Surroundings):
   return around;
 }
 
-/** `owner` is a SELECT, or the first item of a join in parentheses. Its relations begin at `start`. */
+/**
+ * `owner` is a SELECT, or the first item of a join in parentheses. `start` is the index of its
+ * first relation in `scope.relations`.
+ */
 function addJoins(owner: SqlAstNode, start: number, scope: QueryScope, around: Surroundings): void {
   for (const node of children(owner, "joins")) {
     const join = joinInfoOf(node);
@@ -200,7 +206,7 @@ function tableReferenceOf(
 
   const unresolvedMessage = catalog.unresolvedTableMessage(table);
   const dataset = unresolvedMessage === undefined ? catalog.find(tableNodeName(node)) : undefined;
-  // In these two, `FROM o.items` unnests a column of the relation `o`.
+  // In BigQuery and Redshift, `FROM o.items` unnests a column of the relation `o`.
   const unnestsPaths = catalog.dialect === "bigquery" || catalog.dialect === "redshift";
   if (!dataset && unnestsPaths && resolveColumnPrefix(project ?? db, scope)?.alias !== undefined) {
     return opaqueRelation(node, scope);
@@ -212,7 +218,7 @@ function tableReferenceOf(
 
 function derivedTableOf(node: SqlAstNode, scope: QueryScope, around: Surroundings): ScopeTable {
   const { dialect } = around.catalog;
-  // Only DuckDB lets it read the relations to its left without the word LATERAL.
+  // Only DuckDB lets a derived table read the relations to its left without the word LATERAL.
   const outer =
     dialect === "duckdb"
       ? { ...scope, relations: [...scope.relations], selectAliases: [] }
@@ -228,7 +234,7 @@ function opaqueRelation(node: SqlAstNode, scope: QueryScope): ScopeTable {
   return { node, isNamed: false, name, cte: unknownExport(name) };
 }
 
-/** Whether its columns are no longer those of what it reads. */
+/** Whether the columns differ from those of the table, because of new names or a PIVOT. */
 function isReshaped(node: SqlAstNode): boolean {
   const isRenamed = node.class === "Table" && aliasColumnsOf(node).length > 0;
   return isRenamed || hasAny(node, "pivots");

@@ -1,4 +1,4 @@
-/** Which entry of the catalogue a table's name means, and what the entry says of a field. */
+/** Finds the catalogue entry that a table name refers to, and the fields of that entry. */
 import type {
   DatasetCatalog,
   DatasetCatalogEntry,
@@ -17,8 +17,8 @@ export interface CatalogTable {
 }
 
 /**
- * A catalogue as one run sees it. Each index is made when it is first needed and serves this run
- * only, since the caller may change the catalogue afterwards.
+ * The catalogue during one analysis. Each index is built when it is first needed, and is not kept
+ * for the next analysis, because the caller may change the catalogue in between.
  */
 export class CatalogTables {
   readonly entries: DatasetCatalog;
@@ -43,7 +43,7 @@ export class CatalogTables {
     return key === undefined || entry === undefined ? undefined : { key, entry };
   }
 
-  /** The caller's warning for a table that it could not look up. */
+  /** The warning that the caller has given for a table that it could not look up. */
   unresolvedTableMessage(table: {
     readonly name: string;
     readonly db?: string | undefined;
@@ -60,7 +60,7 @@ export class CatalogTables {
       : isSystemTable(name, this.dialect);
   }
 
-  /** Those of all entries. */
+  /** The joins that all entries of the catalogue document. */
   documentedJoins(): readonly DatasetJoin[] {
     if (this.#joins) return this.#joins;
     this.#joins = [];
@@ -106,7 +106,7 @@ export function catalogFieldType(entry: DatasetCatalogEntry, name: string): stri
   );
 }
 
-/** Keys come from outside: a column named `constructor` must not find a function. */
+/** Looks only at own properties, so that a column named `constructor` finds no function. */
 export function fieldUnderKey<Field>(
   fields: Readonly<Record<string, Field>> | undefined,
   key: string,

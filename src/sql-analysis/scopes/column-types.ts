@@ -1,4 +1,7 @@
-/** The type of an expression, as far as literals, casts, the catalogue and a few functions tell. */
+/**
+ * Infers the type of an expression from literals, casts, the catalogue and a few functions. In all
+ * other cases the type is "unknown".
+ */
 import type { DatasetCatalogEntry } from "../../sql/dataset-catalog.ts";
 import { functionCallView, type FunctionView } from "../calls.ts";
 import { sqlLspDebug } from "../diagnostics.ts";
@@ -39,7 +42,7 @@ export function inferExpressionType(
   const typeOf = (below: MaybeNode) => inferExpressionType(below, scope, dialect);
   const unified = (branches: readonly MaybeNode[]) => {
     const values = branches.filter((branch) => branch !== undefined && branch.class !== "Null");
-    // A string literal takes the type of what stands beside it: `COALESCE(ends, '9999-12-31')`.
+    // A string literal takes the type of the other branches, as in `COALESCE(ends, '9999-12-31')`.
     const others = values.filter((value) => !isStringLiteral(value));
     const types = new Set((others.length > 0 ? others : values).map(typeOf));
     return onlyOne([...types].filter((type) => type !== "unknown")) ?? "unknown";
@@ -81,13 +84,13 @@ export function inferExpressionType(
   }
 }
 
-/** What stands behind THEN and ELSE. */
+/** The expressions after THEN and ELSE. */
 export const caseResultsOf = (node: SqlAstNode) => [
   ...children(node, "ifs").flatMap((when) => children(when, "true")),
   ...children(node, "default"),
 ];
 
-/** The type of a column as the catalogue writes it. */
+/** The type of a column as written in the catalogue. */
 export function declaredColumnType(column: MaybeNode, scope: QueryScope): string | undefined {
   const use = column && columnUseOf(column, scope);
   if (!use || use.hasPath) return undefined;
@@ -124,7 +127,7 @@ function catalogColumnType(entry: DatasetCatalogEntry, name: string): SqlValueTy
 }
 
 function literalType(literal: SqlAstNode, dialect: string | undefined): SqlValueType {
-  // The service sends numbers as texts. They stay unknown, since `active = 1` is often valid.
+  // The service sends numbers as texts. Their type stays unknown: `active = 1` is often valid.
   if (!isStringLiteral(literal))
     return typeof literal.args.this === "number" ? "number" : "unknown";
   const value = textOf(literal) ?? "";

@@ -1,4 +1,4 @@
-/** The columns that a CTE, a derived table or an UNNEST offers to the query around it. */
+/** Finds the columns that a CTE, a derived table or an UNNEST offers to the query around it. */
 import { isNamedCall, likelyCallName } from "../calls.ts";
 import { onlyOne } from "../only-one.ts";
 import {
@@ -34,12 +34,12 @@ import {
   typeFromColumnName,
 } from "./type-names.ts";
 
-/** Of what cannot be looked into. */
+/** For a relation whose columns are unknown. */
 export function unknownExport(cteName: string): CteExport {
   return { cteName, exportedColumns: [], hasSelectStar: true, hasUnknownSource: false };
 }
 
-/** `owner` is the CTE or subquery, whose alias may name the columns anew. */
+/** `owner` is the CTE or subquery. Its alias may rename the columns, as in `t(a, b)`. */
 export function buildCteExport(
   cteName: string,
   owner: SqlAstNode,
@@ -49,7 +49,7 @@ export function buildCteExport(
   const scope = firstSelectScopeOf(body);
   if (scope === undefined) return unknownExport(cteName);
   const columns: ExportedColumn[] = [];
-  // UNION BY NAME adds the columns of its later SELECTs.
+  // UNION BY NAME also returns the columns that only its later SELECTs have.
   let hasSelectStar = scope !== body && allNodesOf(owner).some((node) => hasAny(node, "by_name"));
   const isPostgres = dialect === "postgres" || dialect === "redshift";
   const newNames = aliasColumnsOf(owner);
@@ -67,7 +67,7 @@ export function buildCteExport(
   }
 
   for (const [position, name] of newNames.entries()) {
-    // Behind a star that stayed unexpanded, nobody knows which column is at which place.
+    // After a `*` that could not be expanded, the positions of the other columns are unknown.
     columns[position] = { type: "unknown", ...(!hasSelectStar && columns[position]), name };
   }
   return {
@@ -92,7 +92,7 @@ export function buildUnnestExport(
   const names = [child(child(unnest, "alias")), child(unnest, "offset")].flatMap(
     (name) => identifierName(name) ?? [],
   );
-  // Without a list of columns, engines other than BigQuery make up names of their own.
+  // Without a list of columns, engines other than BigQuery invent the column names.
   const hasKnownNames = dialect === "bigquery" || listed.length > 0;
   const hasKnownType = fields.length > 0 || (element !== undefined && !mayHaveFields(element));
   return {
@@ -106,14 +106,14 @@ export function buildUnnestExport(
   };
 }
 
-/** `a` and `b` of `t(a, b)`. */
+/** The column names in a relation's alias, such as `a` and `b` in `t(a, b)`. */
 export function aliasColumnsOf(relation: SqlAstNode): string[] {
   return children(child(relation, "alias"), "columns").flatMap(
     (column) => identifierName(column) ?? identifierName(child(column)) ?? [],
   );
 }
 
-/** The first SELECT of a set operation names its columns. */
+/** The scope of the first SELECT, because that one names the columns of a set operation. */
 function firstSelectScopeOf(scope: QueryScope | undefined): QueryScope | undefined {
   if (scope === undefined || scope.select) return scope;
   return firstSelectScopeOf(scope.childScopes[scope.cteExports.size]);
@@ -128,7 +128,7 @@ function standsForMany(item: SqlAstNode): boolean {
   return starOf(item) !== undefined || /^(COLUMNS|ALIASES|EXPLODE)$/.test(likelyCallName(item));
 }
 
-/** None when they are not all known. */
+/** The columns that `*` or `t.*` stands for. Empty if they are not all known. */
 function starColumns(item: SqlAstNode, scope: QueryScope): readonly ExportedColumn[] {
   const star = starOf(item);
   if (!star || item.class === "Dot" || hasAny(star, "rename")) return [];
@@ -161,13 +161,13 @@ function exportedTypeOf(
   dialect: string | undefined,
 ): Omit<ExportedColumn, "name"> {
   const value = unaliased(item);
-  // It may be a text that looks like a date, or become a date in a UNION.
+  // The type of a string literal is uncertain: it may become a date in a UNION.
   if (isStringLiteral(value)) return { type: "unknown" };
   const declaredType = declaredColumnType(value, scope);
   const source = columnReferenceOf(value);
   let type = inferExpressionType(value, scope, dialect);
   if (type === "unknown" && declaredType) type = normalizeSqlTypeName(declaredType);
-  // The name of a CTE's column is its author's whim: `day + 0 AS sold_date` may be a number.
+  // Names of table columns hint at their type. In a CTE, `day + 0 AS sold_date` may be a number.
   const readsTablesOnly = scope.relations.every(({ cte }) => cte === undefined);
   if (type === "unknown" && !declaredType && source && item !== value && readsTablesOnly) {
     type = typeFromColumnName(source.name);
@@ -184,8 +184,8 @@ function givenNameOf(item: MaybeNode): string | undefined {
 }
 
 /**
- * PostgreSQL names an expression without alias after its function or keyword. Nothing where that
- * cannot be told, since one class of the tree stands for several spellings.
+ * The name that PostgreSQL gives to an expression without alias, which is that of its function or
+ * keyword. Undefined if the tree does not show which of several function names the query uses.
  */
 function postgresNameOf(item: MaybeNode): string | undefined {
   if (item === undefined) return undefined;

@@ -1,4 +1,7 @@
-/** The columns that an expression reads itself, without the words that only look like columns. */
+/**
+ * Finds the columns that an expression reads outside of subqueries. Leaves out words that the
+ * parser only takes for columns, such as `month` in a date function.
+ */
 import { aggregateCallName, isNamedCall, methodCallOf } from "../calls.ts";
 import {
   child,
@@ -13,18 +16,18 @@ import {
 
 export interface ScopeColumn {
   readonly expression: SqlAstNode;
-  /** The name of the innermost aggregate around it. */
+  /** The name of the innermost aggregate function around the column. */
   readonly aggregator: string | undefined;
 }
 
-/** These let the alias of a select item be used further right in the same list. */
+/** Whether the dialect lets a select item use the aliases of the items before it. */
 export const hasLateralAliases = (dialect: string | undefined) =>
   dialect === "snowflake" ||
   dialect === "redshift" ||
   dialect === "databricks" ||
   dialect === "duckdb";
 
-/** What lies in a node for which `isSettled` holds is left out, as are subqueries. */
+/** Skips subqueries, and all nodes for which `isSettled` returns true. */
 export function collectColumns(
   expression: MaybeNode,
   aggregateNames: ReadonlySet<string>,
@@ -35,7 +38,7 @@ export function collectColumns(
   walkCarrying(expression, first, (node, { parent, aggregator }) => {
     if (isQuery(node) || hasOwnNames(node, parent) || isSettled?.(node)) return undefined;
     if (node.class !== "Column") {
-      // A method is no aggregate, whatever it is called.
+      // A method call does not aggregate, even if it has the name of an aggregate function.
       const isMethod = parent !== undefined && methodCallOf(parent) === node;
       const name = isMethod ? undefined : aggregateCallName(node, aggregateNames);
       return { parent: node, aggregator: name ?? aggregator };
@@ -49,8 +52,8 @@ export function collectColumns(
 }
 
 /**
- * The owner of a method may be a schema, a comprehension brings its own variable, and behind
- * RETURNING stands a type.
+ * Whether the names in this node are no columns of the query's tables. The name before a method may
+ * be a schema, a list comprehension has its own variable, and RETURNING is followed by a type.
  */
 function hasOwnNames(node: SqlAstNode, parent: MaybeNode): boolean {
   if (parent && child(parent) === node && methodCallOf(parent)) return true;
@@ -66,7 +69,7 @@ const DATE_PART =
 
 const NORMAL_FORM = /^NFK?[CD]$/i;
 
-/** The parser takes the keywords in a function that it does not know for columns. */
+/** Whether the parser took a keyword for a column, as it does in calls to unknown functions. */
 function isKeyword(column: SqlAstNode, parent: MaybeNode): boolean {
   const { name, qualifier } = columnReferenceOf(column)!;
   if (qualifier !== undefined || isQuoted(child(column))) return false;

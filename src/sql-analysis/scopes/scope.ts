@@ -1,4 +1,7 @@
-/** What one SELECT reads, and to which of it a column belongs. Checks only read these records. */
+/**
+ * Records of what each SELECT of a query reads, and functions that find the table of a column. The
+ * checks read these records, but never change them.
+ */
 import { identifierName, namePartsOf, sameName, type SqlAstNode } from "../syntax-tree.ts";
 import {
   catalogFieldType,
@@ -10,23 +13,23 @@ import {
 import type { SqlValueType } from "./type-names.ts";
 
 export interface QueryScope {
-  /** Missing for a set operation, whose SELECTs are its children, and for what is no query. */
+  /** Absent for a set operation, whose SELECTs are in `childScopes`, and if this is no query. */
   readonly select: SqlAstNode | undefined;
   readonly origin: "cte" | "derived-table" | "scalar-subquery" | "in-subquery" | undefined;
-  /** The scope whose columns this one may read as well. */
+  /** The enclosing scope, if this one can read its columns too. */
   readonly outer: QueryScope | undefined;
   /** The items of FROM and JOIN, in the order of the text. */
   readonly relations: ScopeTable[];
-  /** The CTEs that are defined here, by their name in lower case. */
+  /** The CTEs in this scope's own WITH clause, by name in lower case. */
   readonly cteExports: Map<string, CteExport>;
   readonly childScopes: QueryScope[];
   readonly selectAliases: readonly SelectAlias[];
 }
 
-/** Has its columns from `dataset` or from `cte`. With neither, nothing is known of them. */
+/** An item of FROM or JOIN. Its columns are in `dataset` or `cte`, or unknown if it has neither. */
 export interface ScopeTable {
   readonly node: SqlAstNode;
-  /** Whether it is written as the name of a table or a CTE. */
+  /** True for the name of a table or CTE, false for a subquery, an UNNEST or a function call. */
   readonly isNamed: boolean;
   readonly name: string;
   readonly db?: string | undefined;
@@ -34,26 +37,32 @@ export interface ScopeTable {
   readonly alias?: string | undefined;
   readonly dataset?: CatalogTable | undefined;
   readonly cte?: CteExport | undefined;
-  /** A name that neither the catalogue nor a WITH has. */
+  /** Neither the catalogue nor a WITH clause has a table of this name. */
   readonly isUnknown?: boolean;
-  /** A table of the warehouse itself, of whose columns the catalogue lists some at most. */
+  /** A system table of the warehouse. The catalogue lists only some of its columns, or none. */
   readonly isSystemTable?: boolean;
   readonly unresolvedMessage?: string | undefined;
-  /** A CTE of a scope further out. What is built on one does not vouch for its columns. */
+  /**
+   * A CTE that is defined outside of this scope. A CTE or subquery that reads it counts as having
+   * unknown columns.
+   */
   readonly isInheritedCte?: boolean;
   readonly join?: ScopeJoin | undefined;
-  /** An outer join may fill its columns with NULL. */
+  /** Whether an outer join can fill the columns of this relation with NULL. */
   isNullable?: boolean;
 }
 
 export interface ScopeJoin {
   readonly on: SqlAstNode | undefined;
-  /** In upper case, and empty for none. */
+  /** `kind` (CROSS), `side` (LEFT) and `method` (ASOF) are in upper case, or empty if absent. */
   readonly kind: string;
   readonly side: string;
   readonly method: string;
   readonly using: readonly string[];
-  /** What its condition can read: its two sides, without what is joined later or outside its parentheses. */
+  /**
+   * The relations that the join condition can read. Those that are joined later, or outside of the
+   * same parentheses, are left out.
+   */
   readonly operands: ScopeTable[];
 }
 
@@ -61,29 +70,32 @@ export interface SelectAlias {
   readonly alias: string;
   readonly aliasIdentifier: SqlAstNode;
   readonly expression: SqlAstNode;
-  /** In the select list, from 0. */
+  /** The item's index in the select list. */
   readonly position: number;
 }
 
-/** What a CTE, a derived table, an UNNEST or a table function offers. */
+/** The columns that a CTE, derived table, UNNEST or table function offers to the outer query. */
 export interface CteExport {
   readonly cteName: string;
   readonly exportedColumns: readonly ExportedColumn[];
-  /** There may be columns beside those listed. */
+  /** Whether there may be more columns than `exportedColumns` lists. */
   readonly hasSelectStar: boolean;
   readonly hasUnknownSource: boolean;
-  /** The one SELECT whose output this is, under the same names. */
+  /**
+   * The SELECT that these columns come from, under the same names. Absent for a set operation, and
+   * if the columns are renamed.
+   */
   readonly derivedScope?: QueryScope | undefined;
 }
 
 export interface ExportedColumn {
   readonly name: string;
   readonly type: SqlValueType;
-  /** As the catalogue has it, for a column that is handed on unchanged. */
+  /** The type as written in the catalogue. Absent for a column that the query computes. */
   readonly declaredType?: string | undefined;
 }
 
-/** A column as written, and the relation that its qualifier names. */
+/** A column as the query writes it, and the relation that its qualifier refers to. */
 export interface ColumnUse {
   readonly name: string;
   readonly identifier: SqlAstNode;
@@ -91,16 +103,16 @@ export interface ColumnUse {
   /** The leftmost part of the dotted name. */
   readonly root: SqlAstNode;
   readonly relation?: ScopeTable | undefined;
-  /** A field of the column is meant, as in `o.address.city`. */
+  /** Whether the query reads a field of the column, as in `o.address.city`. */
   readonly hasPath: boolean;
 }
 
-/** The scope and all below it, each before its children. */
+/** The scope and all scopes below it. Each one comes before its children. */
 export function flattenScopeTree(scope: QueryScope): QueryScope[] {
   return [scope, ...scope.childScopes.flatMap(flattenScopeTree)];
 }
 
-/** The scope and those whose columns it may read, from the inside out. */
+/** The scope, and the enclosing scopes whose columns it can read, from the inside out. */
 export function scopeChainOf(scope: QueryScope | undefined): QueryScope[] {
   return scope ? [scope, ...scopeChainOf(scope.outer)] : [];
 }
@@ -130,7 +142,10 @@ export function readsUnknownTable({ relations, childScopes, select }: QueryScope
   );
 }
 
-/** The relation that a qualifier names, here or further out. */
+/**
+ * The relation that a qualifier refers to, such as `o` in `o.id`. Searches this scope first, then
+ * the enclosing ones.
+ */
 export function resolveColumnPrefix(prefix: string | undefined, scope: QueryScope) {
   const relations = scopeChainOf(scope).flatMap((around) => around.relations);
   return (
@@ -139,7 +154,7 @@ export function resolveColumnPrefix(prefix: string | undefined, scope: QueryScop
   );
 }
 
-/** Nothing for another node, and for `t.*`. */
+/** Undefined if the node is not a column, and for `t.*`. */
 export function columnUseOf(node: SqlAstNode, scope: QueryScope): ColumnUse | undefined {
   if (node.class !== "Column" || identifierName(node.args.this) === undefined) return undefined;
   const parts = namePartsOf(node);
@@ -165,7 +180,7 @@ export function columnUseOf(node: SqlAstNode, scope: QueryScope): ColumnUse | un
   return use(last);
 }
 
-/** The relations that have a field of this name. */
+/** The relations that have a column, dimension or measure of this name. */
 export function unqualifiedColumnCandidates(
   name: string,
   relations: readonly ScopeTable[],

@@ -1,6 +1,6 @@
-/** The coarse types of the analysis, and how the warehouses' names of types are read. */
+/** The few types that the analysis tells apart, and how it reads the warehouses' type names. */
 
-/** Of "unknown" nothing can be said, so it leads to no finding. */
+/** The checks report nothing about an expression whose type is "unknown". */
 export type SqlValueType =
   | "unknown"
   | "string"
@@ -19,7 +19,7 @@ export const isDateComparable = (type: SqlValueType) =>
 
 export const isDateLike = (type: SqlValueType) => isDateComparable(type) || type === "time";
 
-/** The first that fits holds, so INTERVAL and `ARRAY<INT64>` are numbers. */
+/** The first pattern that matches decides, so INTERVAL and `ARRAY<INT64>` count as numbers. */
 const TYPE_NAMES: readonly (readonly [RegExp, SqlValueType])[] = [
   [/json|variant|super/i, "json"],
   [/timestamp/i, "timestamp"],
@@ -41,7 +41,7 @@ export function typeFromColumnName(name: string): SqlValueType {
   return /_date$|^date_/i.test(name) ? "date" : "unknown";
 }
 
-/** Whether a dot and the name of a field may follow a column of this type. */
+/** Whether the query can read a field of a column of this type, as in `column.field`. */
 export function mayHaveFields(declared: string | undefined): boolean {
   const type = normalizeSqlTypeName(declared);
   return (
@@ -49,13 +49,13 @@ export function mayHaveFields(declared: string | undefined): boolean {
   );
 }
 
-/** `T` of `ARRAY<T>`, `ARRAY(T)` and `T[]`. */
+/** Returns `T` for `ARRAY<T>`, `ARRAY(T)` and `T[]`. */
 export function arrayElementType(declared: string): string | undefined {
   const [, enclosed, leading] = /^(?:array\s*[<(](.*)[>)]|(.*)\[\])$/is.exec(declared.trim()) ?? [];
   return (enclosed ?? leading)?.trim();
 }
 
-/** The fields of `STRUCT<…>` and of `ARRAY<STRUCT<…>>`, with their types as declared. */
+/** The fields of `STRUCT<…>` or `ARRAY<STRUCT<…>>`, with their types as declared. */
 export function parseStructFields(declared: string): { name: string; type: string }[] {
   const list = /^struct\s*<(.*)>/is.exec(arrayElementType(declared) ?? declared.trim())?.[1] ?? "";
   const pieces = [""];

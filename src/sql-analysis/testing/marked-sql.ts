@@ -1,4 +1,4 @@
-/** Tests that write the findings which they expect under the SQL. */
+/** Lets a test write the findings that it expects below the SQL, with carets under the place. */
 import { Effect, Layer, ManagedRuntime } from "effect";
 import { afterAll, expect } from "vitest";
 import { layerSqlAnalysis, SqlAnalysis } from "../analysis.ts";
@@ -8,7 +8,7 @@ import { shop } from "./shop.ts";
 
 const SEVERITIES = { error: 1, warning: 2, information: 3 } as const;
 
-/** Call it at the top of a test file, which then has a parse service of its own. */
+/** Must be called at the top of a test file. Runs a parse service for the tests of that file. */
 export function analysisForTests() {
   const runtime = ManagedRuntime.make(Layer.provide(layerSqlAnalysis, parseService));
   afterAll(() => runtime.dispose());
@@ -40,8 +40,9 @@ export function analysisForTests() {
 }
 
 /**
- * SQL in which a line of carets names the finding that is expected above it:
- * `   ^^^^ warning: text`. A text that ends in "…" gives a part of the message only.
+ * Separates the SQL from the expected findings. Each finding is a line such as `   ^^^^ warning:
+ * text` and belongs to the line of SQL above it. If the text ends in "…", the message only has to
+ * contain it.
  */
 function readMarkedSql(text: string) {
   const lines: string[] = [];

@@ -1,7 +1,10 @@
-/** The documented datasets of a small shop. */
+/** Test data: the documented datasets of a small shop. */
 import type { DatasetCatalog, DatasetCatalogEntry } from "../../sql/dataset-catalog.ts";
 
-/** `columns` reads "id INT; name TEXT". A list of values behind "=" is the column's profile. */
+/**
+ * An example of `columns` is "id INT; state VARCHAR = open paid NULL". The words after "=" are the
+ * values that the column's profile lists.
+ */
 export function dataset(
   name: string,
   columns: string,

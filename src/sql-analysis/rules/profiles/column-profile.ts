@@ -1,4 +1,7 @@
-/** Follows a column through CTEs and derived tables to the values that the catalogue has seen in it. */
+/**
+ * Finds the profile of a column, which lists the values that the column holds. Follows the column
+ * through CTEs and derived tables to its entry in the catalogue.
+ */
 import type { DatasetColumn } from "../../../sql/dataset-catalog.ts";
 import { onlyOne } from "../../only-one.ts";
 import { findPhysicalColumn } from "../../scopes/catalog-tables.ts";
@@ -31,15 +34,15 @@ const MAX_TRACE_DEPTH = 16;
 const MAX_PROFILED_VALUES = 50;
 
 export interface ColumnProfile {
-  /** The column as it is written where it is used. */
+  /** The column as the query writes it, with its qualifier. */
   readonly label: string;
   readonly valueKind: "boolean" | "number" | "string" | "other";
-  /** All that the column holds, apart from NULL. */
+  /** All values in the column, except NULL. */
   readonly values: readonly string[];
   readonly profiledOn: string;
   readonly nulls: "none" | "some" | "all" | "unknown";
   readonly nullPercentage: number | undefined;
-  /** Table and column, when they lie behind a CTE or a derived table. */
+  /** The table and its column, if the query reads them through a CTE or a derived table. */
   readonly source?: string;
 }
 
@@ -67,7 +70,7 @@ export function traceColumnProfile(
   return undefined;
 }
 
-/** A column of one or two parts. */
+/** Returns a column that is written as `name` or `table.name`, but not one with a longer name. */
 export function plainReferenceOf(node: MaybeNode): ColumnReference | undefined {
   return hasAny(node, "db", "catalog") ? undefined : columnReferenceOf(node);
 }
@@ -84,7 +87,7 @@ function relationOf(
     : undefined;
 }
 
-/** The column that a SELECT hands on under this name; nothing when it computes the value. */
+/** The column that a SELECT returns unchanged under this name. Undefined for a computed value. */
 function outputColumnOf({ select }: QueryScope, name: string): ColumnReference | undefined {
   const items = children(select);
   const named = items.filter((item) =>
@@ -103,7 +106,7 @@ function starOf(item: SqlAstNode): MaybeNode {
   return node?.class === "Star" ? node : undefined;
 }
 
-/** Only statistics that are complete and agree with themselves make a profile. */
+/** Undefined if the column's statistics are incomplete or contradict each other. */
 function profileOf(
   { type, statistics }: DatasetColumn,
   label: string,
@@ -139,7 +142,7 @@ function nullsOf(percentage: number | undefined, isNullable: boolean): ColumnPro
 function valueKindOf(declared: string): ColumnProfile["valueKind"] {
   const type = normalizeSqlTypeName(declared);
   if (type === "boolean" || type === "number") return type;
-  // Texts of a fixed width compare with their padding ignored.
+  // Comparisons ignore the trailing spaces of CHAR columns, so their values are not compared here.
   const isPadded = /^\s*(char|nchar|bpchar|character)\b(?!\s+varying)/i.test(declared);
   return type === "string" && !isPadded ? "string" : "other";
 }

@@ -1,4 +1,4 @@
-/** The places in one SELECT where a condition decides something. */
+/** Finds the conditions of a SELECT that filter its rows, or decide what its aggregates count. */
 import {
   aggregateCallName,
   functionNameOf,
@@ -31,10 +31,10 @@ export interface AggregateSite {
   readonly via: "filter" | "countif" | "if" | "case";
   readonly aggregateName: string;
   readonly distinct: boolean;
-  /** The IF or CASE is the aggregate's whole argument. */
+  /** False if the condition is in an IF or CASE that is only a part of the aggregate's argument. */
   readonly direct: boolean;
   readonly condition: SqlAstNode;
-  /** The aggregate counts exactly the rows for which the condition holds. */
+  /** Whether the aggregate counts exactly the rows for which the condition is true. */
   readonly countsMatchesOnly: boolean;
 }
 
@@ -122,7 +122,7 @@ function branchSitesOf(call: SqlAstNode, aggregateName: string): AggregateSite[]
       if (node.class !== "Case") return !isQuery(node);
       const whens = children(node, "ifs");
       const isElseNull = whens.length === 1 && isNull(child(node, "default"));
-      // In `CASE x WHEN …` there are values, not conditions.
+      // In `CASE x WHEN 1 …`, the WHEN has a value, not a condition.
       if (!child(node)) for (const when of whens) add("case", node, child(when), isElseNull);
       for (const when of whens) search(child(when, "true"));
       search(child(node, "default"));

@@ -1,4 +1,4 @@
-/** What a simple condition gives for one value of its column. */
+/** Evaluates a simple condition for one value of its column. */
 import {
   child,
   children,
@@ -10,10 +10,10 @@ import {
 } from "../../syntax-tree.ts";
 import type { ColumnProfile } from "./column-profile.ts";
 
-/** `null` is the NULL of SQL; `undefined` means that it cannot be decided here. */
+/** The result of a condition. `null` is SQL's NULL, and `undefined` means that we cannot tell. */
 export type Truth = boolean | null | undefined;
 
-/** A number with more digits may not survive the way through a float. */
+/** A number with more digits may not be exact as a JavaScript number. */
 const MAX_EXACT_DIGITS = 15;
 
 export interface ProfiledColumn {
@@ -45,7 +45,7 @@ export function evaluateConditionForValue(
   return atom.class === "NEQ" ? negate(isAmong) : isAmong;
 }
 
-/** What `=`, `!=` or IN holds the column against. */
+/** The expressions that `=`, `!=` or IN compares the column with. */
 export function comparedNodesOf(atom: SqlAstNode, column: SqlAstNode): SqlAstNode[] {
   const isColumn = (key: string) => stripParens(child(atom, key)) === column;
   if (atom.class === "In") {
@@ -63,7 +63,7 @@ export function equalsLiteral(
 ): boolean | undefined {
   const literal = literalOf(node);
   if (typeof literal === "string") {
-    // In SQL Server the collation decides, and that is not known here.
+    // In SQL Server, two texts are equal or not depending on the collation, which is unknown here.
     if (profile.valueKind !== "string" || dialect === "mssql") return undefined;
     return dialect === "redshift" ? value.trimEnd() === literal.trimEnd() : value === literal;
   }

@@ -1,4 +1,4 @@
-/** The sentences that say what a profile shows, and what follows from it for a condition. */
+/** Words the messages: what the profile of a column shows, and what that means for a condition. */
 import {
   child,
   children,
@@ -16,7 +16,7 @@ const MAX_SHOWN_LIST_ITEMS = 6;
 
 export type Outcome = "never" | "always";
 
-/** Of a column that holds one value at most. */
+/** Describes a column that holds only one value, or only NULL. */
 export function describeColumnProfile(profile: ColumnProfile): string {
   const { nulls, nullPercentage, profiledOn, values } = profile;
   const [column, value, profiled] = [
@@ -54,7 +54,7 @@ export function filterFinding({ clause }: FilterSite, condition: string, outcome
   return `${code(`${clause} ${condition}`)} ${outcome === "never" ? never : "filters nothing"}.`;
 }
 
-/** `isWhole` is false for a condition that stands beside others, joined by AND. */
+/** `isWhole` is false for a condition that is joined to others by AND. */
 export function aggregateFinding(
   site: AggregateSite,
   condition: string,
@@ -77,7 +77,7 @@ export function aggregateFinding(
   return `${because}${aggregate} never takes its ${code(site.via === "case" ? "THEN" : "true")} branch.`;
 }
 
-/** Short SQL for the simple conditions; nothing when a part of it is anything else. */
+/** Writes a simple condition as short SQL. Undefined if any part of it is not simple. */
 export function renderCondition(node: MaybeNode): string | undefined {
   const operand = () => renderCondition(child(node));
   const infix = (word: string) =>

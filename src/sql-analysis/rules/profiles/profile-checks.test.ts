@@ -3,7 +3,7 @@ import { analysisForTests } from "../../testing/marked-sql.ts";
 
 const { expectDiagnostics } = analysisForTests();
 
-/** The messages are full of backquotes, which are written here as ´. */
+/** The messages contain many backquotes. The tests write them as ´, which needs no escaping. */
 const expectMarked = (text: string, dialect?: string) =>
   expectDiagnostics(text.replaceAll("´", "`"), dialect);
 

@@ -1,6 +1,6 @@
 /**
- * Conditions and GROUP BY keys that the profiled values of their column make pointless. Where the
- * outcome cannot be decided for every value, nothing is said.
+ * Finds conditions and GROUP BY keys that are pointless, because of the values that their column
+ * holds according to its profile. Reports nothing if the result is uncertain for any of the values.
  */
 import { Severity, type SqlDiagnostic } from "../../diagnostics.ts";
 import { onlyOne } from "../../only-one.ts";
@@ -42,7 +42,7 @@ export function analyzeColumnProfileConditions(context: RuleContext): void {
   for (const atom of atoms) checkValuesOutsideProfile(context, atom);
 }
 
-/** One of the conditions that a site joins by AND, on a single column that has a profile. */
+/** A condition on a single column with a profile. Conditions joined by AND are separate atoms. */
 interface ProfiledAtom extends ProfiledColumn {
   readonly site: ConditionSite;
   readonly atom: SqlAstNode;
@@ -127,7 +127,7 @@ function checkValuesOutsideProfile(context: RuleContext, subject: ProfiledAtom):
   report(context, subject, Severity.Warning, "value-outside-profile", message);
 }
 
-/** The name may mean an item of the select list that is something else than this column. */
+/** Whether the name can refer to the alias of a select item that is not this column. */
 function isHiddenByAlias({ name, qualifier }: ColumnReference, scope: QueryScope): boolean {
   return (
     qualifier === undefined &&
