@@ -24,7 +24,7 @@ it.each([
   ],
   ["snowflake", `select 1 from db.s."Mixed", lateral (select 1 from t)`, ["DB.S.Mixed", "T"]],
   ["bigquery", "select 1 from `home.d.T`, other.d.t, unnest([1])", ["d.T", "other.d.t"]],
-])("%s: %s", async (dialect, sql, references) => {
+])("lists the tables of a query for %s: %s", async (dialect, sql, references) => {
   expect(await run(extractSqlDependencies(sql, dialect, "home"))).toEqual({
     _tag: "Resolved",
     references,
@@ -43,8 +43,11 @@ it.each([
   ["100-table validation budget", tables(101)],
   ["100-table validation budget", `select 1 from ${"t".repeat(501)}`],
   ["complexity budget", `select 1 where ${Array(151).fill("a").join(" and ")}`],
-])("gives a reason in place of a list that may be incomplete: %s", async (reason, sql) => {
-  expect(await run(extractSqlDependencies(sql, "postgres"))).toMatchObject({
-    message: expect.stringContaining(reason),
-  });
-});
+])(
+  "returns a reason instead of a list of tables that could be incomplete: %s",
+  async (reason, sql) => {
+    expect(await run(extractSqlDependencies(sql, "postgres"))).toMatchObject({
+      message: expect.stringContaining(reason),
+    });
+  },
+);

@@ -155,8 +155,9 @@ function cteNameOf(identifier: MaybeNode, { dialect }: Naming): string | undefin
 }
 
 function referencePartsOf(table: SqlAstNode, { dialect, defaultProject }: Naming): string[] {
-  const isAtHome = dialect === "bigquery" && identifierName(table.args.catalog) === defaultProject;
-  return (isAtHome ? ["db", "this"] : ["catalog", "db", "this"]).flatMap((key) => {
+  const isInDefaultProject =
+    dialect === "bigquery" && identifierName(table.args.catalog) === defaultProject;
+  return (isInDefaultProject ? ["db", "this"] : ["catalog", "db", "this"]).flatMap((key) => {
     const name = identifierName(table.args[key]);
     if (name === undefined || isQuoted(child(table, key))) return name ?? [];
     if (dialect === "snowflake") return name.toUpperCase();

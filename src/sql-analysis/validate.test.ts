@@ -140,13 +140,13 @@ select table_name from INFORMATION_SCHEMA.TABLES`,
 };
 const queriesOf = (text: string) => text.trim().split("\n");
 
-describe.each(Object.entries(VALID))("valid in %s", (dialect, text) => {
+describe.each(Object.entries(VALID))("reports no error for valid SQL in %s", (dialect, text) => {
   it.each(queriesOf(text))("%s", async (sql) => {
     expect(await errorsOf(sql, dialect)).toEqual([]);
   });
 });
 
-it("the engines that run here agree that these queries are valid", async () => {
+it("the queries that should be valid also run in a real PostgreSQL and DuckDB", async () => {
   const postgres = new PGlite();
   const duckdb = await (await DuckDBInstance.create()).connect();
   onTestFinished(() => postgres.close().finally(() => duckdb.closeSync()));
@@ -162,7 +162,7 @@ it("the engines that run here agree that these queries are valid", async () => {
   expect(refused).toEqual([]);
 });
 
-it("completes a dataset from the cloud that documents a system view, and leaves it unchanged", async () => {
+it("knows all columns of a system view that a dataset documents, without changing the dataset", async () => {
   const name = "Information_Schema.Tables";
   const entry = DatasetCatalogEntry.make({
     id: "t",
@@ -177,29 +177,29 @@ it("completes a dataset from the cloud that documents a system view, and leaves 
   expect([catalog.size, entry.columnSchema.length]).toEqual([1, 1]);
 });
 
-it("knows the columns of a dataset that is only named like a system view", async () => {
+it("reports an unknown column of a dataset that only has a name like a system view", async () => {
   const catalog = new Map([["pg_orders", dataset("pg_orders", "id INT")]]);
   expect(await errorsOf("select idd from pg_orders", "postgres", catalog)).toEqual([
     expect.stringContaining("Field 'idd'"),
   ]);
 });
 
-it("takes the whole row of a table that is named with its schema", async () => {
+it("accepts the name of a table with its schema as a reference to a whole row", async () => {
   expect(await errorsOf("select sales.carts from sales.carts", "postgres")).toEqual([]);
 });
 
-it("reads the fields of a column that is a union", async () => {
+it("accepts a reference to a field of a union column", async () => {
   const catalog = new Map([["t", dataset("t", "u UNION(num INT, txt VARCHAR)")]]);
   expect(await errorsOf("select u.num from t", "duckdb", catalog)).toEqual([]);
 });
 
-it("joins a column that is an array of numbers to an array", async () => {
+it("accepts a join that compares a column of type INT[] with an array", async () => {
   const catalog = new Map([["t", dataset("t", "n INT; list INT[]")]]);
   const sql = "select 1 from t a join t b on a.list = array[b.n]";
   expect(await errorsOf(sql, "postgres", catalog)).toEqual([]);
 });
 
-it("sorts the findings into the lists of a summary, and leaves out mere information", async () => {
+it("lists errors, warnings and performance warnings separately, and leaves out mere information", async () => {
   const sql = `select nope from payments where state = 'paid' and tier = 3
 and id in (select user_id from events)`;
   expect(await run(validateSql(sql, shop, "postgres"))).toMatchObject({
@@ -210,12 +210,12 @@ and id in (select user_id from events)`;
   });
 });
 
-describe("bad input", () => {
+describe("reports the right errors for unusual input", () => {
   const chain = (piece: string, word: string, length: number) =>
     Array(length).fill(piece).join(word);
   const condition = chain("status = 'a'", " or ", 4_000);
   it.each([
-    ["nothing", "", []],
+    ["an empty text", "", []],
     ["broken SQL", "select (from", [expect.stringMatching(/^SQL syntax error: /)]],
     [
       "a column named like a member of every object",
@@ -232,7 +232,7 @@ describe("bad input", () => {
     expect(await errorsOf(sql, "postgres")).toEqual(errors);
   });
 
-  it.each(["t", "information_schema.tables"])("an entry %s that breaks its type", async (name) => {
+  it.each(["t", "information_schema.tables"])("an invalid catalogue entry %s", async (name) => {
     const catalog = new Map([[name, { ...dataset(name, "a INT"), columnSchema: [null] as never }]]);
     expect(await errorsOf(`select a from ${name}`, "postgres", catalog)).toEqual([
       expect.stringMatching(/^Error analyzing SQL: /),

@@ -70,7 +70,7 @@ const savedQuery = (sql: string, more?: Partial<SavedQuery>): SavedQuery => ({
 });
 const explore = (sql: string) => run(deriveSavedQueryExploration(savedQuery(sql)));
 
-it("opens with the saved query, and offers what else the dataset documents", async () => {
+it("opens with the saved query, and also offers the other documented fields of its dataset", async () => {
   const document = await explore(
     "select timestamp_trunc(created_at, month) d, sum(amount) m from p.shop.orders group by 1 limit 100",
   );
@@ -137,11 +137,14 @@ it.each([
     "status Revenue customer_id amount created_at Buyers",
     0,
   ],
-])("traces %s", async (sql, labels, joinPaths) => {
-  const document = await explore(sql);
-  expect(document?.fields.map(({ label }) => label).join(" ")).toBe(labels);
-  expect(document?.joinPaths).toHaveLength(joinPaths);
-});
+])(
+  "offers the fields that are visible through joins, subqueries and CTEs: %s",
+  async (sql, labels, joinPaths) => {
+    const document = await explore(sql);
+    expect(document?.fields.map(({ label }) => label).join(" ")).toBe(labels);
+    expect(document?.joinPaths).toHaveLength(joinPaths);
+  },
+);
 
 const SELECT = "select status d, count(*) m";
 it.each<[string, string, Partial<SavedQuery>?]>([
@@ -171,7 +174,7 @@ it.each<[string, string, Partial<SavedQuery>?]>([
   ["TableLineageUnresolved", `${SELECT} from customers c join orders o on c.id = o.customer_id`],
   ["SelectedFieldResolutionFailed", "select status d, sum(amount * 2) m from orders group by 1"],
   ["ExplorationContractDecodeFailed", `${SELECT} from orders group by 1`, { nodeRunId: "" }],
-])("%s: %s", (reason, sql, more) => {
+])("gives the reason %s for a query that cannot be explored: %s", (reason, sql, more) => {
   const query = savedQuery(sql, more);
   const expressions = statementsOf(decodeParseReply(parseReply(query)))!;
   expect(deriveWarehouseQueryExploration({ ...query, expressions })).toMatchObject({

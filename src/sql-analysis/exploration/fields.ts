@@ -33,7 +33,7 @@ import {
 } from "./selection.ts";
 
 /** The time grains that can be computed from each grain. Weeks do not add up to months. */
-const GRAINS_FROM: Readonly<Record<TimeGrain, readonly TimeGrain[]>> = {
+const COMPUTABLE_GRAINS: Readonly<Record<TimeGrain, readonly TimeGrain[]>> = {
   Day: TIME_GRAINS,
   Week: ["Week"],
   Month: ["Month", "Quarter", "Year"],
@@ -104,7 +104,7 @@ function selectedDimensionField(selected: SelectedDimension): ExplorationField {
     ...(resolved?.dimension.description && { description: resolved.dimension.description }),
     valueType: field.valueType,
     nullable: true,
-    ...(finest && { timeGrains: GRAINS_FROM[finest] }),
+    ...(finest && { timeGrains: COMPUTABLE_GRAINS[finest] }),
     joinPathIds: [],
   };
 }

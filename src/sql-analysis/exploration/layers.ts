@@ -75,7 +75,7 @@ function composeProjectionLineage(
   { explicitColumns: own, passthroughExcludedColumns: excluded }: ProjectionLineage,
   base: LineageTable,
 ): ProjectionLineage | undefined {
-  const handedOn = excluded ? (base.projectionLineage?.explicitColumns ?? []) : [];
+  const passedThrough = excluded ? (base.projectionLineage?.explicitColumns ?? []) : [];
   const explicitColumns = new Map<string, string>();
   const add = (name: string, column: string | undefined) =>
     column !== undefined &&
@@ -87,7 +87,7 @@ function composeProjectionLineage(
     const showsTwice = excluded?.has(column) === false && output !== column;
     if (showsTwice || !add(output, visibleColumn(base, column))) return undefined;
   }
-  for (const [name, column] of handedOn) if (!add(name, column)) return undefined;
+  for (const [name, column] of passedThrough) if (!add(name, column)) return undefined;
   if (!excluded) return { explicitColumns };
 
   const hidden = dimensionsOf(base)
@@ -102,13 +102,13 @@ function applyProjectionLineage(base: LineageTable, lineage: ProjectionLineage):
   const named = [...lineage.explicitColumns]
     .filter(([, column]) => own.has(column.toLowerCase()))
     .map(([output]) => output);
-  const handedOn = [...(base.injectableColumns ?? [])].filter(
+  const passedThrough = [...(base.injectableColumns ?? [])].filter(
     (name) => lineage.passthroughExcludedColumns?.has(name) === false,
   );
   return {
     ...base,
     projectionLineage: lineage,
-    injectableColumns: new Set([...named, ...handedOn]),
+    injectableColumns: new Set([...named, ...passedThrough]),
   };
 }
 

@@ -50,7 +50,7 @@ const resolve = (sql: string, more?: Partial<ManagedDatasetQueryRequest>) =>
     resolveManagedDatasetQuery({ config, databaseConfigId: "db", sql, localTables: [], ...more }),
   );
 
-it("binds names, addresses and ids where they stand", async () => {
+it("finds datasets by name, address and id, with their places in the SQL", async () => {
   const canonical = `"DATASET:${oldLeads.toUpperCase()}"`;
   const sql = `select '😀' from {outputTableName:n-1}, deals d, CRM."leads", ${canonical}`;
   const bindings = await resolve(sql);
@@ -73,7 +73,7 @@ it.each<[string, Partial<ManagedDatasetQueryRequest>, string[]]>([
   ["select (from deals", {}, []],
   ['select 1 from "The ""A"" list"', {}, [quoted]],
   [`select 1 from deals, "dataset:${leads}"`, { config: withoutCloud }, [leads]],
-])("%s", async (sql, more, ids) => {
+])("finds only the datasets that are neither local tables nor CTEs: %s", async (sql, more, ids) => {
   expect((await resolve(sql, more)).map(({ datasetId }) => datasetId)).toEqual(ids);
 });
 
@@ -92,11 +92,14 @@ it.each<[string, Partial<ManagedDatasetQueryRequest>, string]>([
   ["select 1 from deals; select 2", {}, "one read-only SELECT"],
   ["delete from deals", {}, "one read-only SELECT"],
   ["select (from crm.leads", {}, "No datasets were loaded."],
-])("refuses %s", async (sql, more, why) => {
-  await expect(resolve(sql, more)).rejects.toThrow(why);
-});
+])(
+  "refuses a query that is ambiguous, cannot be parsed or is not one SELECT: %s",
+  async (sql, more, why) => {
+    await expect(resolve(sql, more)).rejects.toThrow(why);
+  },
+);
 
-it("without the parser, refuses ids and addresses, but not a word that may be anything", async () => {
+it("fails without the parser if the SQL has an id or address, but not if it only has a name", async () => {
   const withoutParser = (sql: string) =>
     resolveManagedDatasetQuery({ config, databaseConfigId: "db", sql, localTables: [] }).pipe(
       Effect.provideService(SqlParser, {
@@ -110,7 +113,7 @@ it("without the parser, refuses ids and addresses, but not a word that may be an
   expect(await run(withoutParser("select count(*) as deals from mine"))).toEqual([]);
 });
 
-it("pins addresses to their snapshots", async () => {
+it("pins each dataset address to its current snapshot", async () => {
   const lookups = [{ kind: "address", ...address }] as const;
   expect(await run(resolveManagedAddressSnapshots(config, []))).toEqual([]);
   expect(await run(resolveManagedAddressSnapshots(config, lookups))).toMatchObject([

@@ -49,7 +49,7 @@ export function checkJoinConditionColumns(context: RuleContext): void {
         const use = columnUseOf(expression, scope)!;
         const isNear = unqualifiedColumnCandidates(use.name, nearest).length > 0;
         const relations = isNear ? nearest : operands;
-        const place = { scope, relations, aliasesInSight: Infinity, isJoinCondition: true };
+        const place = { scope, relations, usableAliases: Infinity, isJoinCondition: true };
         checkColumn(context, use, place, (dataset) => {
           if (!catalogFieldType(dataset.entry, use.name)) return unknownColumn(use);
           const isPhysical = options.physicalColumnsOnly && !options.skipSemanticValidation;
@@ -64,7 +64,7 @@ export function checkSelectColumns(context: RuleContext): void {
   for (const scope of context.scopes) {
     const relations = scope.relations.filter((relation) => !isFilterOnly(relation));
     for (const [position, item] of children(scope.select).entries()) {
-      const place = { scope, relations, aliasesInSight: position, isJoinCondition: false };
+      const place = { scope, relations, usableAliases: position, isJoinCondition: false };
       for (const { expression, aggregator } of collectColumns(item, context.aggregateNames)) {
         const use = columnUseOf(expression, scope)!;
         checkColumn(context, use, place, (dataset) =>
@@ -79,20 +79,20 @@ interface Place {
   readonly scope: QueryScope;
   /** The relations whose columns can be read at this place. */
   readonly relations: readonly ScopeTable[];
-  /** How many select items come before this place. Some dialects allow their aliases here. */
-  readonly aliasesInSight: number;
+  /** How many select items come before this place. Some dialects let it use their aliases. */
+  readonly usableAliases: number;
   readonly isJoinCondition: boolean;
 }
 
 /**
- * Reports a column that does not exist. `judgeField` is called for a name that is no physical
+ * Reports a column that does not exist. `findProblem` is called for a name that is no physical
  * column of its dataset, and returns the problem, if there is one.
  */
 function checkColumn(
   context: RuleContext,
   use: ColumnUse,
   place: Place,
-  judgeField: (dataset: CatalogTable) => Problem | undefined,
+  findProblem: (dataset: CatalogTable) => Problem | undefined,
 ): void {
   const report = ({ severity, message }: Problem, at = use.identifier) =>
     context.report(severity, rangeOf(context, at, columnLabel(use)), message);
@@ -113,7 +113,7 @@ function checkColumn(
   if (mayExist(use, place, context.dialect)) return;
   if (relation?.cte) report(notExported(relation.cte, use.name));
   else if (relation?.dataset) {
-    const problem = judgeField(relation.dataset);
+    const problem = findProblem(relation.dataset);
     if (problem) report(problem);
   } else if (!isBare && place.isJoinCondition) {
     report(error(`Unknown table alias: '${use.qualifier}'`), use.root);
@@ -134,7 +134,7 @@ function hasColumn({ cte, dataset }: ScopeTable, name: string): boolean {
 
 /** Whether a column may exist although it was not found. In that case nothing is reported. */
 function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): boolean {
-  const { scope, aliasesInSight } = place;
+  const { scope, usableAliases } = place;
   const chain = scopeChainOf(scope);
   const root = String(use.root.args.this);
   const hidden = HIDDEN_COLUMNS[dialect ?? ""];
@@ -151,7 +151,7 @@ function mayExist(use: ColumnUse, place: Place, dialect: string | undefined): bo
   const isAlias = chain.some((around) =>
     around.selectAliases.some(
       ({ alias, position }) =>
-        sameName(alias, root) && (around !== scope || position < aliasesInSight),
+        sameName(alias, root) && (around !== scope || position < usableAliases),
     ),
   );
   if (isAlias && hasLateralAliases(dialect)) return true;

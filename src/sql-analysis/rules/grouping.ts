@@ -99,9 +99,9 @@ function ungroupedColumnsOf(context: RuleContext, value: SqlAstNode, grouped: re
     const isAround = notAggregates.has(node) && AGGREGATE_WRAPPER.test(node.class);
     notAggregates.add(node.class === "Window" || isAround ? child(node) : methodCallOf(node));
   });
-  const isSettled = (node: SqlAstNode) =>
+  const isGroupedOrAggregated = (node: SqlAstNode) =>
     grouped.includes(prints.get(node)!) || (!notAggregates.has(node) && isAggregate(context, node));
-  return collectColumns(value, context.aggregateNames, isSettled).map(
+  return collectColumns(value, context.aggregateNames, isGroupedOrAggregated).map(
     ({ expression }) => expression,
   );
 }
@@ -134,11 +134,11 @@ function isConstantInGroup(
     return true;
   if (relation) return !scope.relations.includes(relation);
   if (qualifier !== undefined) return false;
-  const hasIt = (relations: readonly ScopeTable[]) =>
+  const hasColumn = (relations: readonly ScopeTable[]) =>
     unqualifiedColumnCandidates(name, relations).length > 0;
-  const furtherOut = scopeChainOf(scope.outer).flatMap(({ relations }) => relations);
-  const mayBeFurtherOut = hasIt(furtherOut) || !furtherOut.every(hasKnownColumns);
-  if (mayBeFurtherOut && !hasIt(scope.relations)) return true;
+  const outerRelations = scopeChainOf(scope.outer).flatMap(({ relations }) => relations);
+  const mayBeOuterColumn = hasColumn(outerRelations) || !outerRelations.every(hasKnownColumns);
+  if (mayBeOuterColumn && !hasColumn(scope.relations)) return true;
   return (
     hasLateralAliases(dialect) &&
     scope.selectAliases.some((one) => one.position < position && sameName(one.alias, name))

@@ -9,7 +9,7 @@ import { child, identifierName, isQuoted, type MaybeNode } from "../syntax-tree.
 import { rangeOf, type RuleContext } from "./context.ts";
 
 /** Our catalog marks these words as reserved, but BigQuery accepts them as aliases. */
-const BIGQUERY_FREE_ALIAS =
+const BIGQUERY_ALLOWED_ALIAS =
   /^(DELETE|INSERT|UPDATE|TABLE|SCHEMA|DATABASE|VIEW|INDEX|FUNCTION|PROCEDURE|DECLARE|BEGIN|COMMIT|ROLLBACK|GRANT|REVOKE)$/i;
 
 export function checkReservedKeywordIdentifiers(context: RuleContext): void {
@@ -36,7 +36,7 @@ export function checkReservedKeywordIdentifiers(context: RuleContext): void {
   if (dialect !== "bigquery") return;
   for (const { aliasIdentifier } of scopes.flatMap(({ selectAliases }) => selectAliases)) {
     const alias = reservedWordOf(aliasIdentifier);
-    if (alias === undefined || BIGQUERY_FREE_ALIAS.test(alias)) continue;
+    if (alias === undefined || BIGQUERY_ALLOWED_ALIAS.test(alias)) continue;
     context.report(
       Severity.Error,
       rangeOf(context, aliasIdentifier, alias),

@@ -3,7 +3,7 @@ import { analysisForTests } from "../testing/marked-sql.ts";
 
 const { expectDiagnostics } = analysisForTests();
 
-it("marks the column that is neither grouped nor aggregated", () =>
+it("reports columns that are neither grouped nor aggregated", () =>
   expectDiagnostics(`
 select status, o.amount, sum(id) / amount as share, sum(id) over (partition by status)
                  ^^^^^^ error: Column 'o.amount' must appear in the GROUP BY clause or be used in an aggregate function
@@ -14,7 +14,7 @@ select md5(status), initcap(status) as s from orders group by id
            ^^^^^^ error: must appear in the GROUP BY clause…
                             ^^^^^^ error: Column 's' must appear…`));
 
-it("finds window functions where none may stand", () =>
+it("reports window functions in places where SQL does not allow them", () =>
   expectDiagnostics(`
 select sum(amount) over (order by max(amount) over ()) from orders
        ^^^ error: Window functions cannot be nested. 'SUM'…
@@ -77,9 +77,11 @@ select case when id = 1 then 'a'::varchar end, case when id = 2 then 'b' end fro
                                                                                          ^^^^^ error: Redshift requires parentheses…
 union all (select '', '' limit 1) union all select '', '' limit 5`,
   ],
-])("finds what %s refuses", (dialect, text) => expectDiagnostics(text, dialect));
+])("reports SQL that can be parsed, but that %s refuses", (dialect, text) =>
+  expectDiagnostics(text, dialect),
+);
 
-it("marks the right place where the tree has no position", () =>
+it("finds the place of a finding whose syntax node has no position", () =>
   expectDiagnostics(
     `
 select listagg(o.id) within group (order by o.id),

@@ -112,15 +112,15 @@ function reasonToSkip(left: SqlValueType, right: SqlValueType): string | undefin
 function areJoinable(left: SqlValueType, right: SqlValueType): boolean {
   const both = [left, right];
   if (left === right || both.includes("unknown")) return true;
-  return both.some(isDateLike) ? both.every(isDateComparable) : !both.some(standsAlone);
+  return both.some(isDateLike) ? both.every(isDateComparable) : !both.some(comparesOnlyWithItself);
 }
 
 /** Whether the engine converts a string literal that is compared with this type. Most do. */
 function takesStringLiteral(type: SqlValueType, dialect: string | undefined): boolean {
-  return !standsAlone(type) || (dialect !== "bigquery" && dialect !== "trino");
+  return !comparesOnlyWithItself(type) || (dialect !== "bigquery" && dialect !== "trino");
 }
 
-const standsAlone = (type: SqlValueType) =>
+const comparesOnlyWithItself = (type: SqlValueType) =>
   type === "boolean" || type === "array" || type === "json";
 
 function functionArgumentBounds(

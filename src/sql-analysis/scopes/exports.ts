@@ -55,7 +55,7 @@ export function buildCteExport(
   const newNames = aliasColumnsOf(owner);
   let hasUnknownName = false;
   for (const item of children(scope.select)) {
-    if (!standsForMany(item)) {
+    if (!returnsManyColumns(item)) {
       const name = givenNameOf(item) ?? (isPostgres ? postgresNameOf(item) : "");
       hasUnknownName ||= name === undefined && columns.length >= newNames.length;
       columns.push({ name: name ?? "", ...exportedTypeOf(item, scope, dialect) });
@@ -124,7 +124,7 @@ const starOf = (item: SqlAstNode) =>
     (node) => node?.class === "Star" && /^(Star|Column|Dot)$/.test(item.class),
   );
 
-function standsForMany(item: SqlAstNode): boolean {
+function returnsManyColumns(item: SqlAstNode): boolean {
   return starOf(item) !== undefined || /^(COLUMNS|ALIASES|EXPLODE)$/.test(likelyCallName(item));
 }
 

@@ -27,16 +27,16 @@ export const hasLateralAliases = (dialect: string | undefined) =>
   dialect === "databricks" ||
   dialect === "duckdb";
 
-/** Skips subqueries, and all nodes for which `isSettled` returns true. */
+/** Skips subqueries, and all nodes for which `isSkipped` returns true. */
 export function collectColumns(
   expression: MaybeNode,
   aggregateNames: ReadonlySet<string>,
-  isSettled?: (node: SqlAstNode) => boolean,
+  isSkipped?: (node: SqlAstNode) => boolean,
 ): ScopeColumn[] {
   const columns: ScopeColumn[] = [];
   const first: { parent?: SqlAstNode; aggregator?: string | undefined } = {};
   walkCarrying(expression, first, (node, { parent, aggregator }) => {
-    if (isQuery(node) || hasOwnNames(node, parent) || isSettled?.(node)) return undefined;
+    if (isQuery(node) || holdsNoColumns(node, parent) || isSkipped?.(node)) return undefined;
     if (node.class !== "Column") {
       // A method call does not aggregate, even if it has the name of an aggregate function.
       const isMethod = parent !== undefined && methodCallOf(parent) === node;
@@ -52,10 +52,10 @@ export function collectColumns(
 }
 
 /**
- * Whether the names in this node are no columns of the query's tables. The name before a method may
- * be a schema, a list comprehension has its own variable, and RETURNING is followed by a type.
+ * Whether names in this node are not columns of a table: the name before a method may be a schema,
+ * a list comprehension has its own variable, and RETURNING is followed by a type.
  */
-function hasOwnNames(node: SqlAstNode, parent: MaybeNode): boolean {
+function holdsNoColumns(node: SqlAstNode, parent: MaybeNode): boolean {
   if (parent && child(parent) === node && methodCallOf(parent)) return true;
   if (child(parent, "returning") === node || child(parent, "return_type") === node) return true;
   return node.class === "Star" || node.class === "Comprehension";

@@ -8,7 +8,7 @@ const expectMarked = (text: string, dialect?: string) =>
   expectDiagnostics(text.replaceAll("´", "`"), dialect);
 
 it.each(["postgres", "duckdb"])(
-  "judges each condition on a column with one value, in %s",
+  "reports conditions that are always or never true because a column has only one value, in %s",
   (dialect) =>
     expectMarked(
       `
@@ -24,7 +24,7 @@ and note = 'a'
     ),
 );
 
-it("says what becomes of an aggregate and of a group", () =>
+it("says what a column with only one value means for aggregates and GROUP BY", () =>
   expectMarked(
     `
 select count(case when state = 'open' then 1 end), count_if(live),
@@ -38,7 +38,7 @@ from payments group by state, region
     "duckdb",
   ));
 
-it("names the values that a column does not hold, also behind CTEs", () =>
+it("reports compared values that the column does not contain, also through CTEs", () =>
   expectMarked(`
 with a as (select method as m, tier from payments), b as (select * from a)
 select 1 from b where m in ('card', 'crypto') and -1 = tier
@@ -59,4 +59,6 @@ it.each([
   ],
   ["select 1 from payments where state = 'PAID'", "mssql"],
   ["select 1 from payments where method = 'card '", "redshift"],
-])("is silent where it cannot be sure: %s", (sql, dialect?: string) => expectMarked(sql, dialect));
+])("reports nothing if the result of a condition is uncertain: %s", (sql, dialect?: string) =>
+  expectMarked(sql, dialect),
+);
