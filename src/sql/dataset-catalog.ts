@@ -1,9 +1,9 @@
 /**
- * What the SQL analysis knows of the tables that a query may read. Entries decoded from the cloud
- * fit these types as they are; descriptions and formats come on top.
+ * The documented datasets that a query may read, as the SQL analysis needs them. Entries decoded
+ * from the cloud have these types too, but no descriptions and formats.
  */
 
-/** By table name as the catalog spells it. A map, because its order decides between equal matches. */
+/** The keys are table names as the catalog spells them. If several match, their order decides. */
 export type DatasetCatalog = ReadonlyMap<string, DatasetCatalogEntry>;
 
 export interface DatasetCatalogEntry {

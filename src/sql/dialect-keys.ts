@@ -1,4 +1,7 @@
-/** The keys of the SQL dialects. Whoever only checks a key loads no profile with it. */
+/**
+ * The keys of the SQL dialects. They have a file of their own, so that checking a key does not load
+ * the dialects' profiles.
+ */
 
 export const WAREHOUSE_DIALECTS = [
   "postgres",
@@ -11,7 +14,7 @@ export const WAREHOUSE_DIALECTS = [
   "mssql",
 ] as const;
 
-/** The dialects that an agent can be guided in. */
+/** The dialects for which we can tell an agent how to write SQL. */
 export const SQL_DIALECTS = [...WAREHOUSE_DIALECTS, "local"] as const;
 export type SqlDialect = (typeof SQL_DIALECTS)[number];
 

@@ -1,4 +1,4 @@
-/** The text that guides an agent in each SQL dialect. */
+/** Builds the prompt that tells an agent how to write SQL in a given dialect. */
 import { Data } from "effect";
 import { isSupportedSqlDialect, type SqlDialect } from "./dialect-keys.ts";
 import { bigquery } from "./dialect-profiles/bigquery.ts";
@@ -11,7 +11,7 @@ import { snowflake } from "./dialect-profiles/snowflake.ts";
 import { starrocks } from "./dialect-profiles/starrocks.ts";
 import { trino } from "./dialect-profiles/trino.ts";
 
-/** The text that tells a language model how to write SQL for the dialect; throws when there is none. */
+/** Throws `UnsupportedSqlDialectError` for a dialect without a profile. */
 export function buildSqlDialectPrompt(key: string): string {
   const { displayName, operationalTips, syntaxRules } = getSqlDialectProfile(key);
   return [

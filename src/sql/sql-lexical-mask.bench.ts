@@ -1,4 +1,4 @@
-/** How long masking 1 MB of SQL takes, and whether twice the text takes about twice the time. */
+/** Measures how long masking 1 MB of SQL takes, and whether twice the text takes twice the time. */
 import { maskSqlLexically } from "./sql-lexical-mask.ts";
 
 const TEXTS = {
@@ -27,7 +27,7 @@ function bestOfFive(dialect: string, piece: string, length: number): number {
   const timesMs = Array.from({ length: 5 }, () => {
     const startedAt = performance.now();
     const result = maskSqlLexically({ sql, dialect, warehouseSyntax: true });
-    // A joined text is only put together when somebody reads it.
+    // JavaScript puts a concatenated string together only when it is read.
     if (result._tag === "Masked") result.value.sql.includes("insert");
     return performance.now() - startedAt;
   });

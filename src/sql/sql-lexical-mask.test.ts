@@ -9,7 +9,8 @@ import {
 } from "./sql-lexical-mask.ts";
 
 describe("maskSqlLexically", () => {
-  // What is cut out by the spans stands behind each text; a bare "!" means that nothing closes a span.
+  // Each row has a dialect, the SQL, and the texts that the mask blanks out. "!" stands for SQL in
+  // which a quote or a comment is not closed.
   it.each<[dialect: string, sql: string, cutOut: readonly string[] | "!"]>([
     ["any", `select 'a;b', "c;d" -- e;\r\n; f /* g; */`, [`'a;b'`, `"c;d"`, "-- e;", "/* g; */"]],
     ["any", "'it''s' ''", ["'it''s'", "''"]],
@@ -153,7 +154,10 @@ describe("quoted names", () => {
   });
 });
 
-/** The same texts in each run: pieces where quotes, comments and statements meet, without nested comments. */
+/**
+ * Random mixtures of quotes, comments and statements. Comments are not nested, and each run gets
+ * the same texts.
+ */
 function* randomTexts(count: number): Generator<string> {
   const quotes = `'|'|''|'\n'|\\|\\'|E'|"|$$|$é$`;
   const others = ` |é|x|1|,|;|;select 2;|;select 3|select 1|\n|\n|\r|--|/*a*/`;

@@ -1,15 +1,15 @@
 /**
- * Blanks out comments and quoted text in SQL, so that a plain search in the rest is not fooled by them,
- * and quotes and unquotes names. The rules are those by which each engine splits a text into tokens:
- * where the mask took running SQL for quoted text, a check would let that SQL through.
+ * Blanks out comments and quoted text in SQL, so that checks can search the rest as plain text.
+ * Also quotes and unquotes names. The rules must split a text into tokens exactly as each engine
+ * does: SQL that runs, but is taken for quoted text here, would escape the checks.
  */
 import { getSqlDialectProfile } from "./dialect-profiles.ts";
 import { quoteWithDoubleQuotes } from "./dialect-profiles/profile.ts";
 
 export interface SqlLexicalSpan {
-  /** Where the comment or the opening quote begins; a string's E prefix stands before it. */
+  /** The offset of the comment or the opening quote, which is after the E of a string like E'a'. */
   readonly start: number;
-  /** Just behind the last character. */
+  /** The offset after the span's last character. */
   readonly end: number;
   readonly kind:
     | "Comment"
@@ -18,7 +18,10 @@ export interface SqlLexicalSpan {
     | "BacktickQuoted"
     | "BracketQuoted"
     | "DollarQuoted";
-  /** True for a string with E prefix, where backslashes escape; its continuations belong to the span. */
+  /**
+   * True for a string such as E'a', in which a backslash escapes the next character. The span
+   * includes the string's continuations on later lines.
+   */
   readonly explicitEscapeString: boolean;
 }
 
@@ -26,9 +29,11 @@ export type SqlMaskResult =
   | {
       readonly _tag: "Masked";
       readonly value: {
-        /** As long as the original, with the same line feeds and spaces for all else inside spans. */
+        /**
+         * The SQL with spaces in place of the spans. Its line feeds and its length stay the same.
+         */
         readonly sql: string;
-        /** Where each ";" outside the spans stands. */
+        /** The offsets of the semicolons outside of all spans. */
         readonly statementSeparators: readonly number[];
         readonly spans: readonly SqlLexicalSpan[];
       };
@@ -40,8 +45,9 @@ export type SqlMaskResult =
     };
 
 /**
- * `dialect` may be any text. `warehouseSyntax` adds the dialect's further comment markers, backslash
- * escapes and triple quotes. All offsets count UTF-16 code units.
+ * An unknown `dialect` gets only the rules that all dialects share. `warehouseSyntax` adds the
+ * dialect's other comment markers, backslash escapes and triple quotes. Offsets count UTF-16 code
+ * units.
  */
 export function maskSqlLexically(input: {
   readonly sql: string;
@@ -82,7 +88,10 @@ export function getSqlIdentifierEscaper(dialect: string): (identifier: string) =
   return getSqlDialectProfile(dialect).escapeIdentifier;
 }
 
-/** The bare name when the text is exactly one quoted name of the dialect; throws as the escaper does. */
+/**
+ * Removes the quotes of a name. Undefined if the text is not exactly one quoted name. Throws
+ * `UnsupportedSqlDialectError` for a dialect without a profile.
+ */
 export function unescapeSqlIdentifier(dialect: string, text: string): string | undefined {
   const bareName = unquote(text, getSqlIdentifierEscaper(dialect));
   return bareName === undefined && dialect === "mssql"
@@ -99,26 +108,26 @@ function unquote(text: string, quote: (identifier: string) => string): string | 
   return quote(bareName) === text ? bareName : undefined;
 }
 
-/** How a dialect splits text into tokens, beside the "--" and block comments that all of them have. */
+/** A dialect's rules for comments and quotes. All dialects have `--` and block comments. */
 interface LexicalRules {
-  /** The characters that open a quoted span. */
+  /** The characters that open a quoted text. */
   readonly quotes: string;
-  /** Matched in place, at the "$". */
+  /** The tag that opens a dollar-quoted text, such as `$$` or `$body$`. */
   readonly dollarTag?: RegExp;
   readonly hasEscapeStrings?: boolean;
-  /** Behind such a character, a "$" or an E goes on with a name and opens nothing. */
+  /** After a character that matches, a "$" or an E belongs to a name and does not open a string. */
   readonly nameCharacter?: RegExp;
   readonly warehouse?: WarehouseSyntax;
 }
 
 interface WarehouseSyntax {
   readonly lineComment?: string;
-  /** The quotes inside which a backslash escapes. */
+  /** The quotes in which a backslash escapes the next character. */
   readonly backslashIn: string;
   readonly hasTripleQuotes?: boolean;
 }
 
-/** PostgreSQL takes every character outside ASCII, even a space, as a letter of names and tags. */
+/** PostgreSQL accepts every non-ASCII character, even a space, as a letter of names and tags. */
 const POSTGRES: LexicalRules = {
   quotes: `'"`,
   dollarTag: /\$(?:[A-Za-z_\u0080-\uffff][\w\u0080-\uffff]*)?\$/y,
@@ -158,7 +167,7 @@ const QUOTES: Readonly<Record<string, { kind: SqlLexicalSpan["kind"]; closing: s
   "[": { kind: "BracketQuoted", closing: "]" },
 };
 
-/** The `end` of a span that the text does not close. */
+/** The `end` of a span that is never closed. */
 const UNTERMINATED = -1;
 
 function spanStartingAt(
@@ -252,7 +261,7 @@ function endOfQuoted(
   return UNTERMINATED;
 }
 
-/** Doubled quotes mean nothing here: only three in a row end the string. */
+/** Two quotes in a row have no meaning here. Only three of them end the string. */
 function endOfTripleQuoted(sql: string, from: number, closing: string): number {
   let offset = from;
   while (offset < sql.length) {
@@ -262,7 +271,7 @@ function endOfTripleQuoted(sql: string, from: number, closing: string): number {
   return UNTERMINATED;
 }
 
-/** Continuations keep the backslash escapes of the string they go on with. */
+/** A string such as E'a' can continue on later lines, where backslashes escape too. */
 function endOfEscapeString(sql: string, from: number): number {
   let end = endOfQuoted(sql, from, "'", true);
   while (end !== UNTERMINATED) {
@@ -273,7 +282,10 @@ function endOfEscapeString(sql: string, from: number): number {
   return UNTERMINATED;
 }
 
-/** The quote that goes on with a string: only a line break, white space and "--" comments lie between. */
+/**
+ * The offset of the quote that continues a string which has ended at `from`. There must be a line
+ * break between them, and nothing else but white space and `--` comments.
+ */
 function continuingQuote(sql: string, from: number): number | undefined {
   let hasLineBreak = false;
   let offset = from;

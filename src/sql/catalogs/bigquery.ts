@@ -30,7 +30,7 @@ import {
   type SqlKeywordEntry,
 } from "./format.ts";
 
-/** An anchor is the name in lower case, without its dot. */
+/** In BigQuery's documentation, a function's anchor is its name in lower case, without the dot. */
 const onPage =
   (page: string) =>
   ({ name }: FunctionEntry) =>

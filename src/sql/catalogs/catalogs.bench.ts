@@ -1,4 +1,4 @@
-/** How long the first load of the catalogs takes, and how much memory they hold. */
+/** Measures how long the first load of the catalogs takes, and how much memory they need. */
 import { getSqlDialectReference } from "./dialect-reference.ts";
 
 const OTHERS = ["bigquery", "duckdb", "mssql", "postgres", "redshift", "snowflake", "trino"];

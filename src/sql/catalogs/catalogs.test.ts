@@ -8,7 +8,7 @@ import { getSqlDialectReference } from "./dialect-reference.ts";
 import { aggregateFunctionNameSet } from "./dialect-words.ts";
 import type { SqlFunctionDoc } from "./format.ts";
 
-/** StarRocks documents these under one name and calls them by another. */
+/** StarRocks' documentation lists these functions under other names than those that queries use. */
 const CALLED_AS: Record<string, string> = {
   COS_SIMILARITY: "COSINE_SIMILARITY",
   COS_SIMILARITY_NORM: "COSINE_SIMILARITY_NORM",
@@ -97,7 +97,7 @@ describe("a real PostgreSQL", () => {
   });
 
   it("knows the same aggregates", async () => {
-    // Kind 'h' is RANK and its like in their WITHIN GROUP form; the catalog has them as windows.
+    // Kind 'h' are functions such as RANK with WITHIN GROUP: in the catalog, window functions.
     const { rows } = await server.query<{ name: string }>(`
       SELECT upper(p.proname) AS name FROM pg_proc p JOIN pg_aggregate a ON a.aggfnoid = p.oid
       WHERE a.aggkind <> 'h'`);
@@ -122,7 +122,7 @@ describe("a real PostgreSQL", () => {
   });
 });
 
-/** The error of each function whose check throws, by name. */
+/** Runs a check on each function of a dialect. Returns the errors by the function's name. */
 async function failuresOf(dialect: string, check: (doc: SqlFunctionDoc) => unknown) {
   const failures: Record<string, string> = {};
   for (const doc of (await getSqlDialectReference(dialect)).functions) {

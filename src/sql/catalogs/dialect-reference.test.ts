@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 
-/** The modules as a new process finds them, with nothing loaded. */
+/** Imports the modules as in a new process, in which no catalog is loaded yet. */
 async function freshModules() {
   vi.resetModules();
   return { ...(await import("./dialect-reference.ts")), ...(await import("./dialect-words.ts")) };

@@ -1,6 +1,6 @@
 /**
- * The reference catalogs by dialect. Each is read when its dialect is first asked for and then kept
- * for the life of the process. No other module imports a catalog, or every start would pay for it.
+ * Loads the reference catalog of a dialect when it is first needed, and keeps it. No other module
+ * may import a catalog, because that would make every start slower.
  */
 import type { SqlFunctionDoc, SqlKeywordEntry } from "./format.ts";
 
@@ -27,12 +27,12 @@ export type SqlDialectKey = keyof typeof catalogs;
 const loaded = new Map<SqlDialectKey, SqlDialectReference>();
 const loading = new Map<SqlDialectKey, Promise<SqlDialectReference>>();
 
-/** A dialect without a catalog of its own is judged as PostgreSQL. */
+/** A dialect without a catalog of its own uses the one of PostgreSQL. */
 export function normalizeSqlDialectKey(dialect?: string): SqlDialectKey {
   return dialect !== undefined && hasCatalog(dialect) ? dialect : "postgres";
 }
 
-/** All who ask at the same time share one load; after a failed one the next request tries again. */
+/** Concurrent callers share one load. If it fails, the next call tries again. */
 export async function getSqlDialectReference(dialect?: string): Promise<SqlDialectReference> {
   const key = normalizeSqlDialectKey(dialect);
   const known = loaded.get(key) ?? loading.get(key);
@@ -42,7 +42,7 @@ export async function getSqlDialectReference(dialect?: string): Promise<SqlDiale
   return load;
 }
 
-/** For those who cannot wait: nothing until `getSqlDialectReference` has loaded the catalog. */
+/** For callers that cannot wait. Undefined until `getSqlDialectReference` has read the catalog. */
 export function cachedSqlDialectReference(dialect?: string): SqlDialectReference | undefined {
   return loaded.get(normalizeSqlDialectKey(dialect));
 }

@@ -1,11 +1,12 @@
 /**
- * Which words a dialect reserves and which of its functions aggregate. Nothing here waits: until
- * the dialect's catalog is loaded no word is reserved, and only the built-in aggregates are known.
+ * Tells which words a dialect reserves, and which of its functions are aggregates. Nothing here
+ * loads the dialect's catalog: until `getSqlDialectReference` has done so, no word is reserved, and
+ * only the built-in aggregates are known.
  */
 import { cachedSqlDialectReference, type SqlDialectReference } from "./dialect-reference.ts";
 import type { SqlFunctionDoc } from "./format.ts";
 
-/** The names that count as aggregates in every dialect. */
+/** The functions that count as aggregates in every dialect. */
 export const builtinAggregateNames: ReadonlySet<string> = new Set(
   `COUNT COUNTIF COUNT_IF SUM AVG MIN MAX ARRAY_AGG ARRAYAGG JSON_AGG JSONAGG JSONB_AGG JSONBAGG
   STRING_AGG STRINGAGG GROUP_CONCAT GROUPCONCAT LISTAGG BOOL_AND BOOLAND BOOL_OR BOOLOR
@@ -14,11 +15,11 @@ export const builtinAggregateNames: ReadonlySet<string> = new Set(
   COVAR_SAMP COLLECT_LIST COLLECT_SET HLL_UNION_AGG NDV`.split(/\s+/),
 );
 
-/** In upper case, the aggregates that a dialect's catalog lacks or lists in another family. */
+/** Upper-case names of aggregates that a dialect's catalog lacks, or lists in another category. */
 export const furtherAggregateName =
   /^(?:(?:FIRST|LAST)(?:_VALUE)?|PERCENTILE|(?:REGR|APPROX|APPROXIMATE)_\w+|\w+_AGG|ST_EXTENT|INTERSECT_COUNT|BITMAP_INTERSECT|(?:BITMAP|HLL|PERCENTILE)_UNION\w*|(?:DATASKETCHES_)?HLL(?:_ACCUMULATE|_COMBINE|_CREATE_SKETCH)?|HLL_COUNT\.(?:INIT|MERGE\w*)|KLL_QUANTILES\.(?:INIT|MERGE)\w*|MINHASH(?:_COMBINE)?)$/;
 
-/** Some vendors list these among their aggregates, but they only tell how a row was grouped. */
+/** Some vendors list these functions as aggregates, but they only tell how a row was grouped. */
 export const groupingFunctionNames: ReadonlySet<string> = new Set(["GROUPING", "GROUPING_ID"]);
 
 const NO_NAMES: ReadonlySet<string> = new Set();
@@ -29,7 +30,7 @@ export function isReservedKeyword(identifier: string, dialect?: string): boolean
   return reference !== undefined && reservedKeywordSet(reference).has(identifier.toUpperCase());
 }
 
-/** The aggregates of the dialect's catalog, to be handed to `isAggregateName`. */
+/** The aggregates in the dialect's catalog, as `isAggregateName` needs them. */
 export function aggregateNamesForDialect(dialect?: string): ReadonlySet<string> {
   const reference = cachedSqlDialectReference(dialect);
   return reference === undefined ? NO_NAMES : aggregateFunctionNameSet(reference);
@@ -55,7 +56,7 @@ export const aggregateFunctionNameSet = upperCaseSetOf(({ functions }) =>
   functions.filter(isAggregateFunctionDoc).map(({ name }) => name),
 );
 
-/** The set is built once for each reference and lives as long as that does. */
+/** Returns a function that gets an upper-case set from a reference, and builds it only once. */
 function upperCaseSetOf(words: (reference: SqlDialectReference) => readonly string[]) {
   const sets = new WeakMap<SqlDialectReference, ReadonlySet<string>>();
   return (reference: SqlDialectReference): ReadonlySet<string> => {

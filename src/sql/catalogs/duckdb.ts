@@ -15,7 +15,10 @@ import {
   type SqlKeywordEntry,
 } from "./format.ts";
 
-/** The vendor's pages name an entry after its call: `list_slice(list, begin)` is "list_slicelist-begin". */
+/**
+ * In DuckDB's documentation, a function's anchor is its whole call: "list_slicelist-begin" for
+ * `list_slice(list, begin)`.
+ */
 const onPage =
   (page: string) =>
   ({ signature }: FunctionEntry) => {

@@ -1,35 +1,38 @@
 /**
- * The records of a dialect's reference catalog, and the helpers that complete what is written by
- * hand. Nothing here may throw: Node.js remembers a module that threw and never loads it again.
+ * The records of a dialect's reference catalog, and functions that make them from handwritten
+ * lists. These functions must not throw: Node.js never loads a module again that has thrown an
+ * error.
  */
 
 export interface SqlFunctionDoc {
-  /** In upper case. Not unique: a function may have a record for each call form or family. */
+  /** In upper case. Not unique: a function can have one record for each form of its call. */
   readonly name: string;
-  /** The call, " -> " and the result; square brackets mark what is optional. */
+  /** The call and its result, such as "ROUND(x[, n]) -> INT64". Square brackets mean "optional". */
   readonly signature: string;
   readonly description: string;
-  /** Either every record of a catalog has it or none; then `docPath` begins with the family. */
+  /** A catalog has it in all records or in none. If absent, `docPath` begins with the category. */
   readonly category?: string;
   readonly example: string;
   /** A template in the snippet syntax of the Language Server Protocol, ending in `$0`. */
   readonly snippet: string;
-  /** The page, and perhaps an anchor, relative to the vendor's documentation site. */
+  /** The function's page, relative to the vendor's documentation site. Can include an anchor. */
   readonly docPath: string;
 }
 
 export interface SqlKeywordEntry {
   readonly keyword: string;
-  /** Whether the word must be quoted to serve as an identifier. */
+  /** Whether the word must be quoted when it is used as a name. */
   readonly reserved: boolean;
 }
 
-/** What is written for each function; `docPath` only where the catalog's rule does not give it. */
+/**
+ * The handwritten part of a record. Has a `docPath` only if the catalog's rule gives a wrong path.
+ */
 export type FunctionEntry = Omit<SqlFunctionDoc, "category" | "docPath"> & {
   readonly docPath?: string;
 };
 
-/** The functions of one family. In a catalog without categories the field stays out. */
+/** Makes the records of one category. In a catalog without categories, `category` is undefined. */
 export const functionDocs = (
   category: string | undefined,
   docPath: (entry: FunctionEntry) => string,
@@ -45,7 +48,7 @@ export const functionDocs = (
     docPath: entry.docPath ?? docPath(entry),
   }));
 
-/** Keywords in catalog order, between commas; "*" marks the reserved ones. */
+/** Reads a list of keywords with commas between them. A "*" marks a reserved one. */
 export const keywords = (list: string): SqlKeywordEntry[] =>
   list.split(",").map((word) => ({
     keyword: word.replace("*", "").trim(),

@@ -25,7 +25,7 @@ import { tableFunctions } from "./starrocks/table.ts";
 import { utilityFunctions } from "./starrocks/utility.ts";
 import { windowFunctions } from "./starrocks/window.ts";
 
-/** The records have no category: the folder of the page, spelled as the vendor does, is the family. */
+/** StarRocks' records have no category. Their `docPath` begins with the vendor's folder instead. */
 const inFolder =
   (folder: string) =>
   ({ name }: FunctionEntry) =>

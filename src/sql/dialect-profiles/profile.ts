@@ -1,12 +1,12 @@
-/** The record that each dialect's file fills, and what several dialects have in common. */
+/** The record that says how to write SQL in a dialect, and what several of these records share. */
 
 export interface SqlDialectProfile {
-  /** The dialect's own key; `local` shares the profile of `postgres`. */
+  /** The dialect's key. It is `postgres` for `local` too, because they share one profile. */
   readonly type: string;
   readonly displayName: string;
-  /** One line each: what is particular about writing SQL in this dialect. */
+  /** What is special about writing SQL in this dialect, one rule per line. */
   readonly syntaxRules: readonly string[];
-  /** One line each: what makes a query right or fast on this engine. */
+  /** What makes a query correct or fast on this engine, one tip per line. */
   readonly operationalTips: readonly string[];
   /** How the engine names the columns of a result. */
   readonly columnNamingRules: string;

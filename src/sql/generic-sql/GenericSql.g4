@@ -1,6 +1,6 @@
 /**
- * A small SQL grammar of our own, narrow on purpose: it tells whether a text is well-formed in a
- * common core of SQL. `npm run generate:sql` makes the lexer and the parser from it.
+ * Our own small SQL grammar. It is narrow on purpose, and accepts only a common core of SQL.
+ * `npm run generate:sql` makes the lexer and the parser from it.
  *
  * Where a text fits two alternatives, the one listed first wins. Token numbers follow the order of
  * the rules, the four punctuation marks first, in the order in which the parser rules name them.
@@ -244,7 +244,7 @@ literal
     | BINARY_LITERAL # BinaryLiteral
     ;
 
-// Names. The three rules behind `qualifiedName` accept the same and tell what a name stands for.
+// Names. `columnRef`, `tableName` and `tableNameCreate` tell what a name stands for.
 
 identifier
     : IDENTIFIER
@@ -404,11 +404,11 @@ fragment EXPONENT            : 'E' [+-]? DIGIT+;
 fragment DIGIT               : [0-9];
 fragment LETTER              : [A-Z];
 
-// Comments and white space stay in the token stream, where the caret's position is looked up.
+// Comments and white space stay in the token stream, because the caret can be inside them.
 
 LINE_COMMENT      : '--' ~[\r\n]* '\r'? '\n'? -> channel(HIDDEN);
 BRACKETED_COMMENT : '/*' .*? '*/' -> channel(HIDDEN);
 WHITE_SPACE       : [ \t\r\n] -> channel(HIDDEN);
 
-// Whatever starts no other token becomes one of these, so that only the parser reports errors.
+// A character that starts no other token. With this rule, only the parser reports errors.
 UNRECOGNIZED : .;

@@ -1,4 +1,4 @@
-/** Collects the tables, columns and query results that a text names, each with its statement. */
+/** Collects the tables, columns and query results in a SQL text, each with its statement. */
 import type { ParserRuleContext } from "antlr4ng";
 import {
   AttrName,
@@ -19,7 +19,7 @@ import {
   type TableNameCreateContext,
 } from "./generated/GenericSqlParser.ts";
 
-/** The library compares the classes' names, so a bundle must keep them. */
+/** The library compares the names of the parser's classes, so a bundle must not shorten them. */
 export class GenericSqlEntityCollector extends EntityCollector implements GenericSqlListener {
   exitTableName(table: TableNameContext): void {
     this.pushEntity(table, EntityContextType.TABLE, undefined, {
@@ -73,7 +73,7 @@ export class GenericSqlEntityCollector extends EntityCollector implements Generi
   };
   readonly enterSingleStatement = this.#opens(StmtContextType.COMMON_STMT);
   readonly exitSingleStatement = this.#close;
-  /** Nested queries are statements of their own. */
+  /** A nested query counts as a statement of its own. */
   readonly enterQueryStatement = this.#opens(StmtContextType.SELECT_STMT);
   readonly exitQueryStatement = this.#close;
   readonly enterInsert = this.#opens(StmtContextType.INSERT_STMT);
@@ -96,7 +96,7 @@ export class GenericSqlEntityCollector extends EntityCollector implements Generi
   }
 }
 
-/** The tree's text has no white space but that inside quotes. */
+/** `getText` leaves out all white space that is not inside quotes. */
 function isSimpleColumnReference(item: SelectItemContext): boolean {
   return !/[( +\-*/]/.test(item.getText());
 }

@@ -1,6 +1,6 @@
 /**
- * Words a syntax error, with what could stand at the place instead. The library's own wording takes parts
- * of the offending word for its placeholders, so only phrases without SQL go through its translation.
+ * Writes the message for a syntax error, including what would be valid at that place. Only phrases
+ * without SQL go through the library's `transform`, which would replace any braces in the SQL.
  */
 import { CodeCompletionCore } from "antlr4-c3";
 import {
@@ -17,7 +17,10 @@ import { ParseErrorListener } from "dt-sql-parser/dist/parser/common/parseErrorL
 import { transform } from "dt-sql-parser/dist/parser/common/transform.js";
 import { GenericSqlParser } from "./generated/GenericSqlParser.ts";
 
-/** Each explanation walks the whole text, which would take minutes where every word is an error. */
+/**
+ * Only this many errors say what would be valid instead. Finding that out takes a pass over the
+ * whole text, so it would take minutes for a text in which every word is an error.
+ */
 const MAX_EXPLAINED_ERRORS = 10;
 
 export class GenericSqlErrorListener extends ParseErrorListener {
@@ -35,7 +38,7 @@ export class GenericSqlErrorListener extends ParseErrorListener {
     [this.#report] = parts;
   }
 
-  /** The lexer takes every character, so each error is the parser's and has its token. */
+  /** Only the parser reports errors, always with a token: the lexer accepts any character. */
   override syntaxError(
     recognizer: Recognizer<ATNSimulator>,
     offendingSymbol: Token | null,
@@ -76,7 +79,7 @@ export class GenericSqlErrorListener extends ParseErrorListener {
     this.#explained += 1;
     if (this.#explained > MAX_EXPLAINED_ERRORS) return "";
 
-    // The dialect holds no tree yet: errors are reported while it still grows.
+    // Errors are reported while the syntax tree is still being built, so find its root here.
     const smallestParse = this.parserContext.getMinimumParserInfo(
       this.parserContext.getParsedInput(),
       offendingToken.tokenIndex,
@@ -90,7 +93,7 @@ export class GenericSqlErrorListener extends ParseErrorListener {
       smallestParse.newTokenIndex,
       smallestParse.parseTree,
     );
-    // The library puts the words in braces into English.
+    // The library translates the words in braces into English.
     const objects = new Set<string>();
     for (const rule of rules.keys()) {
       const name = this.objectNames.get(rule);

@@ -1,4 +1,4 @@
-/** How long the SQL grammar takes to load and to check queries of 200 lines. */
+/** Measures how long it takes to load the SQL grammar, and to check queries of 200 lines. */
 const startedAt = performance.now();
 const { GenericSqlDialect } = await import("./generic-sql.ts");
 const dialect = new GenericSqlDialect();
@@ -16,7 +16,7 @@ console.log(
   `later queries: ${laterMs[10]!.toFixed(0)} ms, slowest ${laterMs.at(-1)!.toFixed(0)} ms (aim: about 20 ms)`,
 );
 
-/** Each query is another text, or the dialect would find its tree at hand. */
+/** Each query has a different text, because the dialect caches the syntax tree of the last one. */
 function check(number: number): void {
   const steps = Array.from({ length: 18 }, (_, step) => stepOf(number, step));
   const sql = `with ${steps.join(",\n")}

@@ -251,7 +251,10 @@ describe("what the library offers for each dialect", () => {
   });
 });
 
-/** Takes SQL with its findings written under the words; each line that begins with "^" is one. */
+/**
+ * `annotated` is SQL with the errors that are expected. A line that begins with "^" is an error in
+ * the line of SQL above it.
+ */
 function expectFindings(annotated: string): void {
   const lines = annotated.slice(1).split("\n");
   const sql = lines.filter((line) => !/^ *\^/.test(line));
@@ -268,7 +271,7 @@ function expectFindings(annotated: string): void {
   expect(found).toEqual(lines);
 }
 
-/** The text with parentheses around whatever the tree holds together. */
+/** The SQL with parentheses around each node of the syntax tree that has several children. */
 function grouping(tree: ParseTree): string {
   const children = childrenOf(tree).map(grouping).filter(Boolean);
   if (tree instanceof TerminalNode) return tree.getText();

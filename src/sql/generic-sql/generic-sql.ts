@@ -1,6 +1,6 @@
 /**
- * Checks and parses SQL with the system's own small grammar. Everything that loads this module runs
- * bundled, because the parser library cannot be loaded from its own files; so load it on first use.
+ * Checks and parses SQL with our own small grammar. This module works only in a bundle, because
+ * Node.js cannot load the parser library's own files.
  */
 import type { CandidatesCollection } from "antlr4-c3";
 import type { CharStream, CommonTokenStream, Token } from "antlr4ng";
@@ -29,9 +29,9 @@ import { GenericSqlEntityCollector } from "./generic-sql-entity-collector.ts";
 import { GenericSqlErrorListener } from "./generic-sql-error-listener.ts";
 import { Utf16Lexer } from "./utf16-lexer.ts";
 
-/** Remembers the last text with its tree, so it serves one caller at a time. */
+/** Not for concurrent use, because it caches the last text with its syntax tree. */
 export class GenericSqlDialect extends BasicSQL<GenericSqlLexer, ProgramContext, GenericSqlParser> {
-  /** Keywords that the grammar admits only as names are not offered as keywords. */
+  /** Keywords that the grammar accepts only as names are not suggested as keywords. */
   readonly excludeKeywordRules = new Set([GenericSqlParser.RULE_nonReserved]);
   readonly preferredRules = new Set([
     GenericSqlParser.RULE_tableName,
@@ -46,7 +46,7 @@ export class GenericSqlDialect extends BasicSQL<GenericSqlLexer, ProgramContext,
     this.#hasDiagnostics = options?.diagnostics !== false;
   }
 
-  /** Finds the syntax errors of a text, however broken it is; without diagnostics it finds none. */
+  /** Finds the syntax errors of a text, however broken it is. Finds none without `diagnostics`. */
   override validate(text: string): ParseError[] {
     if (!this.#hasDiagnostics) return [];
     try {
@@ -57,14 +57,14 @@ export class GenericSqlDialect extends BasicSQL<GenericSqlLexer, ProgramContext,
       const errorsByStatement = statements.flatMap((tokens) => this.#errorsInStatement(tokens));
       return errorsByStatement.length > errors.length ? errorsByStatement : errors;
     } catch (error) {
-      // The parser descends one call for each level of nesting, until the stack is full.
+      // The parser is recursive, so a deeply nested text overflows the stack.
       if (error instanceof RangeError) return [NESTED_TOO_DEEPLY];
       throw error;
     }
   }
 
   #parseErrorsOf(text: string): ParseError[] {
-    this.getAllTokens(text); // parses the text, unless it is the last one again
+    this.getAllTokens(text); // parses the text, unless it is the same as last time
     return this._parseErrors;
   }
 
@@ -90,7 +90,7 @@ export class GenericSqlDialect extends BasicSQL<GenericSqlLexer, ProgramContext,
 
   createParserFromTokenStream(tokens: CommonTokenStream): GenericSqlParser {
     const parser = new GenericSqlParser(tokens);
-    // The listener that a parser is born with prints pieces of the SQL to standard error.
+    // The parser's default listener would print pieces of the SQL to standard error.
     parser.removeErrorListeners();
     return parser;
   }
@@ -174,7 +174,7 @@ class GenericSqlStatementSplitter extends SplitListener<SingleStatementContext> 
   }
 }
 
-// The types take the library for CommonJS, where a default export would be one property deeper.
+// TypeScript takes the library for CommonJS, and expects this class in the property `default`.
 const SemanticContextCollector =
   semanticContextCollector as unknown as typeof semanticContextCollector.default;
 

@@ -1,8 +1,14 @@
-/** The lexer counts code points, while the parser library cuts texts, and editors count, by UTF-16 units. */
+/**
+ * Counts the positions of tokens in UTF-16 units, as the parser library and editors do. The
+ * generated lexer counts code points.
+ */
 import { type CommonToken, Token } from "antlr4ng";
 import { GenericSqlLexer } from "./generated/GenericSqlLexer.ts";
 
-/** Gives each token its place in UTF-16 units. The grammar skips no character, so their texts add up. */
+/**
+ * Computes each token's position from the lengths of the tokens before it. That is correct because
+ * the grammar skips no characters.
+ */
 export class Utf16Lexer extends GenericSqlLexer {
   #offset = 0;
   #lineStart = 0;
@@ -11,7 +17,7 @@ export class Utf16Lexer extends GenericSqlLexer {
     const token = super.nextToken() as CommonToken;
     const shownText = token.text ?? "";
     const text = token.type === Token.EOF ? "" : shownText;
-    token.text = shownText; // or it would be read anew, from the changed place
+    token.text = shownText; // otherwise the text is read again, from the changed position
     token.start = this.#offset;
     token.stop = this.#offset + text.length - 1;
     token.column = this.#offset - this.#lineStart;

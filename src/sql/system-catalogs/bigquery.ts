@@ -1,4 +1,4 @@
-/** The views that BigQuery keeps about itself. */
+/** The system views of BigQuery. */
 import { type SystemCatalogTable, view } from "./format.ts";
 
 export const bigquerySystemCatalog: SystemCatalogTable = {

@@ -1,16 +1,16 @@
-/** How the views that a warehouse keeps about itself are written down. */
+/** The format in which we list the system views of a warehouse. */
 
 export interface SystemCatalogView {
   readonly description: string;
   readonly columns: readonly {
     readonly name: string;
-    /** In the dialect's own type names. */
+    /** The type's name in this dialect. */
     readonly type: string;
     readonly description: string;
   }[];
 }
 
-/** The views of one dialect by name: schema and view, never a database or project before them. */
+/** The system views of one dialect by name: with a schema, but without a database or project. */
 export type SystemCatalogTable = Readonly<Record<string, SystemCatalogView>>;
 
 export const view = (

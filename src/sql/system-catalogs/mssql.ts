@@ -1,4 +1,4 @@
-/** The views that SQL Server keeps about itself. */
+/** The system views of SQL Server. */
 import { type SystemCatalogTable, view } from "./format.ts";
 
 export const mssqlSystemCatalog: SystemCatalogTable = {

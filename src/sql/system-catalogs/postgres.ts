@@ -1,4 +1,4 @@
-/** The views that PostgreSQL keeps about itself. */
+/** The system views of PostgreSQL. */
 import { type SystemCatalogTable, view } from "./format.ts";
 
 export const postgresSystemCatalog: SystemCatalogTable = {

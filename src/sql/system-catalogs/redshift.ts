@@ -1,4 +1,4 @@
-/** The views that Redshift keeps about itself. */
+/** The system views of Redshift. */
 import { type SystemCatalogTable, view } from "./format.ts";
 
 export const redshiftSystemCatalog: SystemCatalogTable = {

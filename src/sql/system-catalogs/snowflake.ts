@@ -1,4 +1,4 @@
-/** The views that Snowflake keeps about itself. */
+/** The system views of Snowflake. */
 import { type SystemCatalogTable, view } from "./format.ts";
 
 export const snowflakeSystemCatalog: SystemCatalogTable = {

@@ -1,4 +1,4 @@
-/** The views that StarRocks keeps about itself. */
+/** The system views of StarRocks. */
 import { type SystemCatalogTable, view } from "./format.ts";
 
 export const starrocksSystemCatalog: SystemCatalogTable = {

@@ -1,7 +1,4 @@
-/**
- * The views that a warehouse keeps about itself, in the form of datasets, so that queries on them
- * are checked like any other.
- */
+/** Offers a warehouse's system views as datasets, so that queries on them can be checked too. */
 import type { DatasetCatalog, DatasetCatalogEntry } from "../dataset-catalog.ts";
 import { bigquerySystemCatalog } from "./bigquery.ts";
 import type { SystemCatalogTable } from "./format.ts";
@@ -24,7 +21,7 @@ const tables = new Map([
   ["trino", trinoSystemCatalog],
 ]);
 
-/** The schemas, databases and prefixes that each engine keeps for its own tables. */
+/** Match the tables that belong to an engine itself, by their schema, database or prefix. */
 const SYSTEM_NAMES: Readonly<Record<string, RegExp>> = {
   bigquery: /(?:^|\.)__\w+__$/,
   databricks: /^system\./,
@@ -40,21 +37,21 @@ const SYSTEM_NAMES: Readonly<Record<string, RegExp>> = {
 const INFORMATION_SCHEMA = /(?:^|\.)information_schema\./;
 
 /**
- * Whether the warehouse itself keeps a table of this name. The views listed here are a selection,
- * of each view's columns too, so nothing that is missing from them counts as unknown. Ask only about
- * names without a dataset: people call tables of their own `pg_orders` too.
+ * Whether a name is that of a system table. Our catalogs list only a selection of the system views
+ * and of their columns, so a table or column that is missing there may still exist. Must be called
+ * only for names without a dataset, because users have tables such as `pg_orders` too.
  */
 export function isSystemTable(name: string, dialect: string | undefined): boolean {
   const written = name.toLowerCase();
   return INFORMATION_SCHEMA.test(written) || !!SYSTEM_NAMES[dialect ?? ""]?.test(written);
 }
 
-/** Empty for a dialect without system views: PostgreSQL's do not stand in. */
+/** Empty for a dialect without system views here. Those of PostgreSQL are not used instead. */
 export function systemCatalogForDialect(dialect: string): Map<string, DatasetCatalogEntry> {
   return toSystemDatasetCatalog(tables.get(dialect) ?? {});
 }
 
-/** Every record is new and belongs to the caller. */
+/** Makes new records at each call, so the caller may change them. */
 export function toSystemDatasetCatalog(
   table: SystemCatalogTable,
 ): Map<string, DatasetCatalogEntry> {
@@ -77,8 +74,8 @@ export function toSystemDatasetCatalog(
 }
 
 /**
- * The key of the system view that a query means by `name`. People write such names in any case,
- * with a database or project before them, and in PostgreSQL and Redshift with or without `pg_catalog`.
+ * The key of the system view that `name` refers to. Upper and lower case are the same, a database
+ * or project may come first, and in PostgreSQL and Redshift `pg_catalog` can be left out.
  */
 export function findSystemView(name: string, catalog: DatasetCatalog): string | undefined {
   const written = viewName(name);

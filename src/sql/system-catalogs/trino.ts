@@ -1,4 +1,4 @@
-/** The views that Trino keeps about itself. */
+/** The system views of Trino. */
 import { type SystemCatalogTable, view } from "./format.ts";
 
 export const trinoSystemCatalog: SystemCatalogTable = {
