@@ -67,24 +67,21 @@ it.each<[string, (response: ServerResponse) => unknown]>([
   ["Error making API call", (response) => response.destroy()],
   ["unexpected redirect", (response) => response.writeHead(307, { location: "/stranger" }).end()],
   ["due to timeout", () => timeLimit.abort(new Error("The operation was aborted due to timeout"))],
-])(
-  "logs a warning when a request fails, finds nothing, and tries again at the next call: %s",
-  async (reason, fail) => {
-    timeLimit = new AbortController();
-    vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(timeLimit.signal);
-    const { run, secrets, log } = await clientOf((response, trees) =>
-      secrets.length === 1 ? fail(response) : response.end(trees),
-    );
-    expect(await run(invalidQuery)).toMatchObject({ isValid: true });
-    expect(log.slice(-2)).toEqual([
-      expect.stringContaining(reason),
-      "sqlglot_parse_failure,postgres",
-    ]);
-    expect(log.join()).not.toContain(SECRET);
-    expect(await run(invalidQuery)).toMatchObject({ isValid: false });
-    expect(secrets).toHaveLength(2);
-  },
-);
+])("logs a failed request, finds nothing, and tries again later: %s", async (reason, fail) => {
+  timeLimit = new AbortController();
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(timeLimit.signal);
+  const { run, secrets, log } = await clientOf((response, trees) =>
+    secrets.length === 1 ? fail(response) : response.end(trees),
+  );
+  expect(await run(invalidQuery)).toMatchObject({ isValid: true });
+  expect(log.slice(-2)).toEqual([
+    expect.stringContaining(reason),
+    "sqlglot_parse_failure,postgres",
+  ]);
+  expect(log.join()).not.toContain(SECRET);
+  expect(await run(invalidQuery)).toMatchObject({ isValid: false });
+  expect(secrets).toHaveLength(2);
+});
 
 it.each([
   ["null", 0],

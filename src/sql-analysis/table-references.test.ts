@@ -43,11 +43,8 @@ it.each([
   ["100-table validation budget", tables(101)],
   ["100-table validation budget", `select 1 from ${"t".repeat(501)}`],
   ["complexity budget", `select 1 where ${Array(151).fill("a").join(" and ")}`],
-])(
-  "returns a reason instead of a list of tables that could be incomplete: %s",
-  async (reason, sql) => {
-    expect(await run(extractSqlDependencies(sql, "postgres"))).toMatchObject({
-      message: expect.stringContaining(reason),
-    });
-  },
-);
+])("returns a reason instead of a list that may be incomplete: %s", async (reason, sql) => {
+  expect(await run(extractSqlDependencies(sql, "postgres"))).toMatchObject({
+    message: expect.stringContaining(reason),
+  });
+});

@@ -3,7 +3,7 @@ import { isSupportedSqlDialect, SQL_DIALECTS } from "./dialect-keys.ts";
 import { buildSqlDialectPrompt, UnsupportedSqlDialectError } from "./dialect-profiles.ts";
 
 describe("buildSqlDialectPrompt", () => {
-  it.each(SQL_DIALECTS)("%s: four blocks, one tip and one numbered rule a line", (key) => {
+  it.each(SQL_DIALECTS)("has four blocks for %s, with a tip or rule per line", (key) => {
     const [opening, selectFirst, tips, rules, ...more] = buildSqlDialectPrompt(key).split("\n\n");
     expect(more).toEqual([]);
     expect(opening).toMatch(/^Output should be only valid .+ SQL\.$/);
@@ -16,7 +16,7 @@ describe("buildSqlDialectPrompt", () => {
     lines.slice(1, -1).forEach((line, index) => expect(line).toMatch(`${index + 1}. `));
   });
 
-  it("gives `local` the rules of PostgreSQL under its own tag", () => {
+  it("has the rules of PostgreSQL for `local`, in a tag of its own", () => {
     expect(buildSqlDialectPrompt("local")).toBe(
       buildSqlDialectPrompt("postgres").replaceAll("postgres_rules", "local_rules"),
     );
@@ -24,7 +24,7 @@ describe("buildSqlDialectPrompt", () => {
 });
 
 it.each(["duckdb", "Postgres", "", "toString", "__proto__"])(
-  "%j is no supported dialect, and the error names it",
+  "%j is not a supported dialect, and causes an error that names it",
   (key) => {
     expect(isSupportedSqlDialect(key)).toBe(false);
     expect(() => buildSqlDialectPrompt(key)).toThrow(

@@ -44,7 +44,7 @@ describe("maskSqlLexically", () => {
     ["snowflake, warehouse", `'a\\'b' "c\\" // d`, ["'a\\'b'", '"c\\"', "// d"]],
     ["redshift, warehouse", "'a\\'b'", ["'a\\'b'"]],
     ["postgres, warehouse", "'a\\' # b", ["'a\\'"]],
-  ])("%s: %j", (dialect, sql, cutOut) => {
+  ])("finds the comments and quoted texts in %s SQL: %j", (dialect, sql, cutOut) => {
     const result = maskSqlLexically({
       sql,
       dialect: dialect.replace(", warehouse", ""),
@@ -57,7 +57,7 @@ describe("maskSqlLexically", () => {
     ).toEqual(cutOut);
   });
 
-  it("tells kinds, E-strings, separators and the start of what is not closed", () => {
+  it("returns the spans, the statement separators, and where an unclosed span starts", () => {
     expect(maskSqlLexically({ sql: "a; E'😀;\n' ; -- b", dialect: "postgres" })).toEqual({
       _tag: "Masked",
       value: {
@@ -81,7 +81,7 @@ describe("maskSqlLexically", () => {
     });
   });
 
-  it.each([...SQL_DIALECTS, "duckdb"])("%s: only the inside of spans changes", (dialect) => {
+  it.each([...SQL_DIALECTS, "duckdb"])("changes only comments and quotes in %s", (dialect) => {
     for (const sql of randomTexts(500)) {
       for (const warehouseSyntax of [false, true]) {
         const result = maskSqlLexically({ sql, dialect, warehouseSyntax });
@@ -99,7 +99,7 @@ describe("maskSqlLexically", () => {
   });
 });
 
-describe("maskSqlLexically beside a real PostgreSQL", () => {
+describe("maskSqlLexically compared with a real PostgreSQL", () => {
   let postgres: PGlite;
   beforeAll(async () => {
     postgres = new PGlite();
@@ -107,7 +107,7 @@ describe("maskSqlLexically beside a real PostgreSQL", () => {
   });
   afterAll(() => postgres.close());
 
-  it("finds every statement that runs", async () => {
+  it("hides no statement that PostgreSQL runs", async () => {
     const continuedEscapeString = "select E'a'\n'\\'';select 2;--'";
     const missed: string[] = [];
     let severalRan = 0;
@@ -128,7 +128,7 @@ describe("maskSqlLexically beside a real PostgreSQL", () => {
 });
 
 describe("quoted names", () => {
-  it.each(SQL_DIALECTS)("%s: any name survives quoting and unquoting", (dialect) => {
+  it.each(SQL_DIALECTS)("are the same in %s after quoting and unquoting", (dialect) => {
     for (const name of ["plain", "a b", '"', "`", "]", "[a]", '""', "a]]b`c\"d'", "$&", "é😀\n"]) {
       const quoted = getSqlIdentifierEscaper(dialect)(name);
       expect(unescapeSqlIdentifier(dialect, quoted)).toBe(name);
@@ -144,11 +144,11 @@ describe("quoted names", () => {
     ["mssql", "[a]]b]", "a]b"],
     ["mssql", '"a""b"', 'a"b'],
     ["bigquery", "`a``b`", "a`b"],
-  ])("%s: %s is %j", (dialect, text, name) => {
+  ])("in %s, %s is unquoted as %j", (dialect, text, name) => {
     expect(unescapeSqlIdentifier(dialect, text)).toBe(name);
   });
 
-  it("needs a dialect with a profile", () => {
+  it("cause an error for a dialect without a profile", () => {
     expect(() => getSqlIdentifierEscaper("duckdb")).toThrow(UnsupportedSqlDialectError);
     expect(() => unescapeSqlIdentifier("toString", '"a"')).toThrow(UnsupportedSqlDialectError);
   });

@@ -177,21 +177,21 @@ function spanStartingAt(
   warehouse: WarehouseSyntax | undefined,
 ): SqlLexicalSpan | undefined {
   const character = sql.charAt(start);
-  const furtherLineComment = warehouse?.lineComment;
+  const otherLineComment = warehouse?.lineComment;
   if (
     sql.startsWith("--", start) ||
-    (furtherLineComment !== undefined && sql.startsWith(furtherLineComment, start))
+    (otherLineComment !== undefined && sql.startsWith(otherLineComment, start))
   ) {
     return { start, end: endOfLine(sql, start), kind: "Comment", explicitEscapeString: false };
   }
   if (sql.startsWith("/*", start)) {
-    const end = endBehind("*/", sql, start + 2);
+    const end = endAfter("*/", sql, start + 2);
     return { start, end, kind: "Comment", explicitEscapeString: false };
   }
   if (character === "$") {
     const tag = dollarTagAt(sql, start, rules);
     if (tag === undefined) return undefined;
-    const end = endBehind(tag, sql, start + tag.length);
+    const end = endAfter(tag, sql, start + tag.length);
     return { start, end, kind: "DollarQuoted", explicitEscapeString: false };
   }
   if (!rules.quotes.includes(character)) return undefined;
@@ -238,7 +238,7 @@ function endOfLine(sql: string, from: number): number {
   return end;
 }
 
-function endBehind(closing: string, sql: string, from: number): number {
+function endAfter(closing: string, sql: string, from: number): number {
   const found = sql.indexOf(closing, from);
   return found === -1 ? UNTERMINATED : found + closing.length;
 }

@@ -137,14 +137,11 @@ it.each([
     "status Revenue customer_id amount created_at Buyers",
     0,
   ],
-])(
-  "offers the fields that are visible through joins, subqueries and CTEs: %s",
-  async (sql, labels, joinPaths) => {
-    const document = await explore(sql);
-    expect(document?.fields.map(({ label }) => label).join(" ")).toBe(labels);
-    expect(document?.joinPaths).toHaveLength(joinPaths);
-  },
-);
+])("offers the fields visible through CTEs and subqueries: %s", async (sql, labels, joinPaths) => {
+  const document = await explore(sql);
+  expect(document?.fields.map(({ label }) => label).join(" ")).toBe(labels);
+  expect(document?.joinPaths).toHaveLength(joinPaths);
+});
 
 const SELECT = "select status d, count(*) m";
 it.each<[string, string, Partial<SavedQuery>?]>([

@@ -92,12 +92,9 @@ it.each<[string, Partial<ManagedDatasetQueryRequest>, string]>([
   ["select 1 from deals; select 2", {}, "one read-only SELECT"],
   ["delete from deals", {}, "one read-only SELECT"],
   ["select (from crm.leads", {}, "No datasets were loaded."],
-])(
-  "refuses a query that is ambiguous, cannot be parsed or is not one SELECT: %s",
-  async (sql, more, why) => {
-    await expect(resolve(sql, more)).rejects.toThrow(why);
-  },
-);
+])("refuses SQL that is ambiguous, broken or not a single SELECT: %s", async (sql, more, why) => {
+  await expect(resolve(sql, more)).rejects.toThrow(why);
+});
 
 it("fails without the parser if the SQL has an id or address, but not if it only has a name", async () => {
   const withoutParser = (sql: string) =>

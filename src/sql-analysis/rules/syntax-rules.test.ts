@@ -77,9 +77,7 @@ select case when id = 1 then 'a'::varchar end, case when id = 2 then 'b' end fro
                                                                                          ^^^^^ error: Redshift requires parentheses…
 union all (select '', '' limit 1) union all select '', '' limit 5`,
   ],
-])("reports SQL that can be parsed, but that %s refuses", (dialect, text) =>
-  expectDiagnostics(text, dialect),
-);
+])("reports SQL that %s refuses", (dialect, text) => expectDiagnostics(text, dialect));
 
 it("finds the place of a finding whose syntax node has no position", () =>
   expectDiagnostics(

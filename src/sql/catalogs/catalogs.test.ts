@@ -18,14 +18,14 @@ const CALLED_AS: Record<string, string> = {
 const DIALECTS = "bigquery duckdb mssql postgres redshift snowflake starrocks trino".split(" ");
 
 describe.each(DIALECTS)("the catalog of %s", (dialect) => {
-  it("lists its types and keywords by their bare names", async () => {
+  it("lists types and keywords by their names, without anything else", async () => {
     const { types, keywords } = await getSqlDialectReference(dialect);
     for (const name of [...types, ...keywords.map(({ keyword }) => keyword)]) {
       expect(name).toMatch(/^[\w -]+$/);
     }
   });
 
-  it("has complete records, each with a call of its function and a sound template", async () => {
+  it("has complete function records, with a matching example and a valid snippet", async () => {
     const failures = await failuresOf(dialect, (doc) => {
       const called = CALLED_AS[doc.name] ?? doc.name;
       for (const text of Object.values(doc)) expect(text).toMatch(/^\S(.*\S)?$/);
@@ -46,25 +46,25 @@ describe.each(DIALECTS)("the catalog of %s", (dialect) => {
   });
 });
 
-describe("examples of engines that cannot run here", () => {
+describe("examples for engines that cannot run in a test", () => {
   it.each([
-    { dialect: "bigquery", beyondTheParser: [] },
-    { dialect: "mssql", beyondTheParser: ["PARSE", "TRY_PARSE"] },
-    { dialect: "redshift", beyondTheParser: [] },
-    { dialect: "snowflake", beyondTheParser: [] },
-    { dialect: "starrocks", beyondTheParser: [] },
-    { dialect: "trino", beyondTheParser: [] },
-  ])("parse as $dialect", async ({ dialect, beyondTheParser }) => {
+    { dialect: "bigquery", notParsed: [] },
+    { dialect: "mssql", notParsed: ["PARSE", "TRY_PARSE"] },
+    { dialect: "redshift", notParsed: [] },
+    { dialect: "snowflake", notParsed: [] },
+    { dialect: "starrocks", notParsed: [] },
+    { dialect: "trino", notParsed: [] },
+  ])("can be parsed as $dialect", async ({ dialect, notParsed }) => {
     const failures = await failuresOf(dialect, ({ example }) => {
       const { success, error } = parse(example, dialect as Dialect);
       if (!success) throw new Error(error);
     });
-    expect(Object.keys(failures)).toEqual(beyondTheParser);
+    expect(Object.keys(failures)).toEqual(notParsed);
   });
 });
 
 describe("a real DuckDB", () => {
-  it("runs the examples, but for two former names and the files that are not here", async () => {
+  it("runs all examples, except those with two former function names and with missing files", async () => {
     const instance = await DuckDBInstance.create();
     const database = await instance.connect();
     const failures = await failuresOf("duckdb", ({ example }) => database.run(example));
@@ -96,18 +96,18 @@ describe("a real PostgreSQL", () => {
     expect(await failuresOf("postgres", ({ example }) => server.query(example))).toEqual({});
   });
 
-  it("knows the same aggregates", async () => {
+  it("has the same aggregates as the catalog", async () => {
     // Kind 'h' are functions such as RANK with WITHIN GROUP: in the catalog, window functions.
     const { rows } = await server.query<{ name: string }>(`
       SELECT upper(p.proname) AS name FROM pg_proc p JOIN pg_aggregate a ON a.aggfnoid = p.oid
       WHERE a.aggkind <> 'h'`);
-    const mereSyntax = ["JSON_ARRAYAGG", "JSON_OBJECTAGG"];
+    const syntaxOnly = ["JSON_ARRAYAGG", "JSON_OBJECTAGG"];
     expect(aggregateFunctionNameSet(await getSqlDialectReference("postgres"))).toEqual(
-      new Set([...rows.map(({ name }) => name), ...mereSyntax]),
+      new Set([...rows.map(({ name }) => name), ...syntaxOnly]),
     );
   });
 
-  it("has every column of the system views, with its type", async () => {
+  it("has every system column that the catalog lists, with the same type", async () => {
     for (const [view, { columnSchema }] of systemCatalogForDialect("postgres")) {
       const { rows } = await server.query<{ name: string; type: string }>(
         `SELECT attname AS name, format_type(atttypid, NULL) AS type FROM pg_attribute

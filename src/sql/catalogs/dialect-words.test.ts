@@ -16,7 +16,7 @@ it.each([
   { dialect: "starrocks", word: "bitmap_union", reserved: false, aggregate: false },
   { dialect: "mssql", word: "collect_set", reserved: false, aggregate: true },
   { dialect: "databricks", word: "rank", reserved: true, aggregate: false },
-])("$word in $dialect", async ({ dialect, word, reserved, aggregate }) => {
+])("classifies the word $word in $dialect", async ({ dialect, word, reserved, aggregate }) => {
   await getSqlDialectReference(dialect);
   expect(isReservedKeyword(word, dialect)).toBe(reserved);
   expect(isAggregateName(word, aggregateNamesForDialect(dialect))).toBe(aggregate);
@@ -29,7 +29,7 @@ it.each([
   { fields: { category: "" }, aggregate: false },
   { fields: {}, aggregate: true },
   { fields: { docPath: "Aggregate-Functions/f" }, aggregate: false },
-])("a category decides before the path: $fields", ({ fields, aggregate }) => {
+])("recognises an aggregate by category, or else by path: $fields", ({ fields, aggregate }) => {
   const texts = { name: "F", signature: "", description: "", example: "", snippet: "" };
   const doc = { ...texts, docPath: "aggregate-functions/f", ...fields };
   expect(isAggregateFunctionDoc(doc)).toBe(aggregate);

@@ -31,7 +31,7 @@ export class GenericSqlErrorListener extends ParseErrorListener {
   ]);
 
   readonly #report: ConstructorParameters<typeof ParseErrorListener>[0];
-  #explained = 0;
+  #explainedErrors = 0;
 
   constructor(...parts: ConstructorParameters<typeof ParseErrorListener>) {
     super(...parts);
@@ -49,14 +49,14 @@ export class GenericSqlErrorListener extends ParseErrorListener {
   ): void {
     const startColumn = charPositionInLine + 1;
     const endColumn = startColumn + (offendingSymbol?.text?.length ?? 1);
-    const message = this.#word(recognizer as Parser, offendingSymbol!, msg, e);
+    const message = this.#writeMessage(recognizer as Parser, offendingSymbol!, msg, e);
     this.#report(
       { startLine: line, endLine: line, startColumn, endColumn, message },
       { recognizer, offendingSymbol, line, charPositionInLine, msg, e: e! },
     );
   }
 
-  #word(parser: Parser, offending: Token, parserMessage: string, error: unknown): string {
+  #writeMessage(parser: Parser, offending: Token, parserMessage: string, error: unknown): string {
     const say = (phrase: string) => transform(phrase, this.locale);
     const isEnd = offending.type === Token.EOF;
     const token = isEnd ? parser.tokenStream.get(offending.tokenIndex - 1) : offending;
@@ -76,8 +76,8 @@ export class GenericSqlErrorListener extends ParseErrorListener {
   }
 
   override getExpectedText(parser: Parser, offendingToken: Token): string {
-    this.#explained += 1;
-    if (this.#explained > MAX_EXPLAINED_ERRORS) return "";
+    this.#explainedErrors += 1;
+    if (this.#explainedErrors > MAX_EXPLAINED_ERRORS) return "";
 
     // Errors are reported while the syntax tree is still being built, so find its root here.
     const smallestParse = this.parserContext.getMinimumParserInfo(

@@ -53,7 +53,7 @@ describe("validate", () => {
     expect(dialect.validate(sql)).not.toEqual([]);
   });
 
-  it("points at the offending word and says what could stand there", () => {
+  it("marks the wrong word and says what would be valid there", () => {
     expectFindings(`
 select a b c
            ^ 'c' is not valid at this position, expecting a keyword
@@ -70,7 +70,7 @@ delete t
        ^ missing 'FROM' at 't'`);
   });
 
-  it.each(["'{a}'", '"{or}"', "missing_total", "'missing x'"])("quotes %s as it stands", (word) => {
+  it.each(["'{a}'", '"{or}"', "missing_total", "'missing x'"])("quotes %s unchanged", (word) => {
     const messages = [`select a b ${word} from t`, `drop table t ${word}`].map(
       (sql) => dialect.validate(sql)[0]?.message,
     );
@@ -86,7 +86,7 @@ delete t
     ["select a from", "Statement is incomplete"],
     ["select a from ", "Statement is incomplete, expecting an existing table or a keyword"],
     ["create table ", "Statement is incomplete, expecting a new table or a keyword"],
-  ])("%j ends too early", (sql, message) => {
+  ])("reports that %j is incomplete", (sql, message) => {
     expect(dialect.validate(sql)).toEqual([
       {
         startLine: 1,
@@ -98,7 +98,7 @@ delete t
     ]);
   });
 
-  it("finds the errors that a broken statement hides, but none in comments", () => {
+  it("finds errors in the statements after a broken one, but none in comments", () => {
     expectFindings(`
 select 1; selec 2;
           ^^^^^ 'selec' is not valid at this position, expecting a keyword
@@ -110,7 +110,7 @@ selec 2
       ^ '2' is not valid at this position, expecting a keyword`);
   });
 
-  it("answers for the deepest nesting, and checks the next text as usual", () => {
+  it("reports a text that is nested too deeply, and checks the next one as usual", () => {
     const nested = `select ${"(select ".repeat(20_000)}`;
     expect(dialect.validate(nested)).toEqual([
       {
@@ -125,16 +125,16 @@ selec 2
     expect(dialect.validate("select (select 1")).toHaveLength(1);
   });
 
-  it("is switched off by `diagnostics: false` alone", () => {
+  it("finds nothing if `diagnostics` is false, but errors if it is undefined", () => {
     expect(new GenericSqlDialect({ diagnostics: false }).validate("selec")).toEqual([]);
     expect(new GenericSqlDialect({ diagnostics: undefined }).validate("selec")).toHaveLength(1);
   });
 });
 
-describe("what is printed", () => {
+describe("console output", () => {
   afterEach(() => vi.restoreAllMocks());
 
-  it("is nothing, for a log must not show pieces of SQL", () => {
+  it("is empty, because a log must not contain pieces of SQL", () => {
     const printers = (["log", "info", "warn", "error"] as const).map((name) =>
       vi.spyOn(console, name).mockImplementation(() => {}),
     );
@@ -156,7 +156,7 @@ it.each([
   ["-a * b - c - d", "((((- a) * b) - c) - d)"],
   ["a || b + c * d", "(a || (b + (c * d)))"],
   ["a between 1 and 2 and b", "((a (between 1 and 2)) and b)"],
-])("%s is grouped as %s", (expression, grouped) => {
+])("the expression %s is grouped as %s", (expression, grouped) => {
   expect(grouping(dialect.parse(`select ${expression}`).statements(0)!)).toBe(
     `(select ${grouped})`,
   );
@@ -171,7 +171,7 @@ it.each([
     "from (select 1 union select 2 limit 3)",
     "(from (( ((select 1) union (select 2 (limit 3))) )))",
   ],
-])("%s is grouped as %s", (from, grouped) => {
+])("the clause %s is grouped as %s", (from, grouped) => {
   expect(grouping(dialect.parse(`select 1 ${from}`).statements(0)!)).toBe(`(select 1 ${grouped})`);
 });
 
@@ -181,11 +181,11 @@ it.each([
   ["t.true", "ColumnReferenceContext"],
   ["(select 1)", "SubqueryExpressionDefaultContext"],
   ["((select 1))", "ParenthesizedExpressionContext"],
-])("%s is a %s", (sql, kind) => {
+])("%s is parsed as a %s", (sql, kind) => {
   expect(kinds(dialect.parse(`select ${sql}`))).toContain(kind);
 });
 
-describe("what the library offers for each dialect", () => {
+describe("the parser library with our grammar", () => {
   it("splits a text into statements", () => {
     const statements = dialect.splitSQLByStatement("select ';'; drop table t select 2");
     expect(statements?.map(({ text }) => text)).toEqual([
@@ -195,7 +195,7 @@ describe("what the library offers for each dialect", () => {
     ]);
   });
 
-  it("cuts at the right place behind an emoji", () => {
+  it("splits a text at the right place after an emoji", () => {
     const sql = "select '🙂🙂' from orders; drop table t";
     expect(dialect.splitSQLByStatement(sql)?.map(({ text }) => text)).toEqual([
       "select '🙂🙂' from orders;",
@@ -242,7 +242,7 @@ describe("what the library offers for each dialect", () => {
     ]);
   });
 
-  it("tells whether the caret begins a statement", () => {
+  it("tells whether the caret is at the beginning of a statement", () => {
     const begins = (sql: string) =>
       dialect.getSemanticContextAtCaretPosition(sql, { lineNumber: 1, column: sql.length + 1 })
         .isStatementBeginning;

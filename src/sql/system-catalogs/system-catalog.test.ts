@@ -18,7 +18,7 @@ describe("systemCatalogForDialect", () => {
     { dialect: "duckdb", views: 0, columns: 0 },
     { dialect: "BigQuery", views: 0, columns: 0 },
     { dialect: "constructor", views: 0, columns: 0 },
-  ])("$dialect has $views views with $columns distinct columns", ({ dialect, views, columns }) => {
+  ])("lists $views views with $columns columns for $dialect", ({ dialect, views, columns }) => {
     const entries = [...systemCatalogForDialect(dialect).values()];
     const dimensions = entries.flatMap((entry) => Object.values(entry.dimensions ?? {}));
     expect([entries.length, dimensions.length]).toEqual([views, columns]);
@@ -27,7 +27,7 @@ describe("systemCatalogForDialect", () => {
     }
   });
 
-  it("gives each caller records of its own", () => {
+  it("returns new records to each caller, who may change them", () => {
     const untouched = structuredClone(systemCatalogForDialect("trino"));
     const mine = systemCatalogForDialect("trino");
     for (const { columnSchema, dimensions = {}, measures = {} } of mine.values()) {
@@ -40,7 +40,7 @@ describe("systemCatalogForDialect", () => {
   });
 });
 
-it("a view becomes a dataset with a dimension for each column", () => {
+it("a system view becomes a dataset with a dimension for each column", () => {
   const table = { "sys.Disks": view("The disks.", [["Used", "NUMERIC(10,4)", "Share in use."]]) };
   expect(toSystemDatasetCatalog(table).get("sys.Disks")).toStrictEqual({
     id: "sys.Disks",
@@ -67,7 +67,7 @@ describe("findSystemView", () => {
     expect(findSystemView(written, systemCatalogForDialect(dialect))).toBe(key);
   });
 
-  it("leaves the user's datasets to the exact rules", () => {
+  it("does not find a user's dataset whose name differs in case", () => {
     const orders = { id: "1", name: "shop.orders", databaseId: "main", columnSchema: [] };
     expect(findSystemView("SHOP.ORDERS", new Map([[orders.name, orders]]))).toBeUndefined();
   });

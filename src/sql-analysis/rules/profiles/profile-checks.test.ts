@@ -59,6 +59,4 @@ it.each([
   ],
   ["select 1 from payments where state = 'PAID'", "mssql"],
   ["select 1 from payments where method = 'card '", "redshift"],
-])("reports nothing if the result of a condition is uncertain: %s", (sql, dialect?: string) =>
-  expectMarked(sql, dialect),
-);
+])("reports nothing if in doubt: %s", (sql, dialect?: string) => expectMarked(sql, dialect));
