@@ -15,7 +15,7 @@ export type JoinPath = typeof ExplorationJoinPath.Encoded;
 
 /**
  * `tables` has the table of FROM first, then one for each join. Undefined if a join is not
- * documented, or can multiply rows.
+ * documented, or could multiply rows.
  */
 export function deriveJoinPaths(
   select: SqlAstNode,

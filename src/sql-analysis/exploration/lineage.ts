@@ -144,8 +144,8 @@ function baseRelationOf(from: SqlAstNode, sources: Sources): TableLineage | unde
 }
 
 /**
- * What a CTE does. It may filter rows, make one join, or keep the first row of each partition.
- * Undefined for all others.
+ * Tells whether a CTE only filters rows, makes one join, or keeps the first row of each partition.
+ * Undefined for any other CTE.
  */
 function shapeOf(body: SqlAstNode): "filter" | "join" | "window" | undefined {
   const doesMore =

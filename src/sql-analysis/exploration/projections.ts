@@ -104,7 +104,9 @@ export function isQualifiedStar(item: SqlAstNode, alias: string): boolean {
   return isStar && sameName(identifierName(item.args.table), alias);
 }
 
-/** The columns that `t.* EXCEPT (…)` leaves out, in lower case. Undefined if one is not plain. */
+/**
+ * The columns that `t.* EXCEPT (…)` leaves out, in lower case. Undefined if it lists expressions.
+ */
 export function exceptedColumnsOf(qualifiedStar: SqlAstNode): Set<string> | undefined {
   const names = allOrNone(children(child(qualifiedStar), "except"), (node) =>
     columnReferenceOf(node)?.name.toLowerCase(),

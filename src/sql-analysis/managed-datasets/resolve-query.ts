@@ -53,7 +53,7 @@ export const resolveManagedDatasetQuery = Effect.fn("managedDataset.resolveQuery
   return bindings;
 });
 
-/** Empty if the cloud does not answer. The query can then refer to datasets only by their id. */
+/** Empty if the request fails. The query can then refer to datasets only by their id. */
 function queryCatalogOf({ databaseConfigId, config }: ManagedDatasetQueryRequest) {
   return Effect.promise(async () => {
     if (!databaseConfigId) return [];

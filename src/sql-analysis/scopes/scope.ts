@@ -13,7 +13,7 @@ import {
 import type { SqlValueType } from "./type-names.ts";
 
 export interface QueryScope {
-  /** Absent for a set operation, whose SELECTs are in `childScopes`, and if this is no query. */
+  /** Absent for a set operation, whose SELECTs are in `childScopes`, and for other statements. */
   readonly select: SqlAstNode | undefined;
   readonly origin: "cte" | "derived-table" | "scalar-subquery" | "in-subquery" | undefined;
   /** The enclosing scope, if this one can read its columns too. */
