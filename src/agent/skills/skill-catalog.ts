@@ -1,3 +1,4 @@
+/** The skills that an agent could use, and those of them that it is given. */
 import {
   automationSkillIds,
   coreSkillIds,
@@ -8,7 +9,6 @@ import {
   type SkillCatalogEntry,
   type SkillSource,
 } from "../../agent-rpc/built-in-skills.ts";
-/** The skills that an agent could use, and those of them that it is given. */
 import type {
   CliSkillAvailability,
   CustomAgentSkillRecord,

@@ -1,5 +1,5 @@
-import { type ServerTx, ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
 /** What the server has stored about the node versions that a caller wants to run. */
+import { type ServerTx, ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
 import {
   archivedConnectionMessage,
   warehouseEngineConfigId,
