@@ -42,6 +42,8 @@ const SYSTEM_PACKAGES = {
   zip: "zip",
 };
 
+const SOME_MISSING = "Some programs are missing that agents, sign-ins and some tests need.";
+
 /** @type {Record<ReturnType<typeof systemId>, string>} */
 const HOW_TO_INSTALL = {
   debian: "Type: sudo apt-get install chromium",
@@ -50,7 +52,8 @@ const HOW_TO_INSTALL = {
   darwin: "Type: brew install --cask google-chrome",
   fedora: "Type: sudo dnf install chromium",
   arch: "Type: sudo pacman -S chromium",
-  other: "Install one with your system's package manager, or name it in KELTO_BROWSER.",
+  other:
+    "Install Chrome or Chromium with your package manager, or name another browser in KELTO_BROWSER.",
 };
 
 await installPackages();
@@ -70,7 +73,7 @@ async function installPackages() {
   if (isDone()) return;
   if (lstatSync(packages, { throwIfNoEntry: false })?.isSymbolicLink()) {
     fail(
-      "The packages have changed, and node_modules is a link here: installing would empty the folder behind it. Remove the link and start again.",
+      "The packages have changed, but node_modules is a symbolic link: installing would empty the folder that it points to. Remove the link, and run the command again.",
     );
   }
 
@@ -198,10 +201,7 @@ function provideBrowser() {
     .map(([name]) => name);
   const hasBrowser = findBrowser() !== undefined;
   if (hasBrowser && missing.length === 0) return;
-  const chosen = process.env["KELTO_BROWSER"];
-  if (!hasBrowser && chosen) {
-    fail(`${noBrowserMessage()} Only the one in KELTO_BROWSER was tried: ${chosen}`);
-  }
+  if (!hasBrowser && process.env["KELTO_BROWSER"]) fail(noBrowserMessage());
 
   const system = systemId();
   if (system === "debian" || (system === "ubuntu" && hasBrowser)) {
@@ -217,15 +217,17 @@ function provideBrowser() {
       if (findBrowser() !== undefined) return;
     } else {
       const command = `sudo apt-get install ${wanted.join(" ")}`;
-      if (hasBrowser) return console.log(`Agents, sign-ins and some tests also need: ${command}`);
-      fail(`${noBrowserMessage()} Type: ${command}`);
+      if (hasBrowser) return console.log(`${SOME_MISSING} To install them, type: ${command}`);
+      fail(noBrowserMessage(`Type: ${command}`));
     }
   }
   if (hasBrowser) {
     const names = missing.join(", ");
-    return console.log(`Agents, sign-ins and some tests also need what Debian calls ${names}.`);
+    return console.log(
+      `${SOME_MISSING} Install them with your package manager (these are Debian's names): ${names}`,
+    );
   }
-  fail(`${noBrowserMessage()} ${HOW_TO_INSTALL[system]}`);
+  fail(noBrowserMessage(HOW_TO_INSTALL[system]));
 }
 
 function systemId() {
@@ -263,7 +265,7 @@ function run(command, args, env) {
  */
 function failStep(command, args) {
   fail(
-    `This step of the set-up failed; mend the cause above and start again: ${command} ${args.join(" ")}`,
+    `The set-up failed at this step: ${command} ${args.join(" ")}\nFix the problem shown above, then run the same npm command again.`,
   );
 }
 

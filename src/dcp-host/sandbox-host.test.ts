@@ -411,7 +411,7 @@ describe("the sandbox process", () => {
   it("tells why all runs fail when it has taken too much memory, and starts anew", async () => {
     const { failure } = await startEndless("for (;;);");
     process.kill(helpers().at(-1)!.pid!, OUT_OF_MEMORY_SIGNAL);
-    expect((await failure).message).toBe("The running plugins took too much memory");
+    expect((await failure).message).toContain("used too much memory");
     expect(await run("return 1")).toBe(1);
   });
 

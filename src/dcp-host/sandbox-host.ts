@@ -184,7 +184,9 @@ function createHost(application: DcpHostApplication): Host {
         const failure = helperFailure(error);
         const hasDied = failure !== error;
         throw hasDied && isOutOfMemory
-          ? new Error("The running plugins took too much memory")
+          ? new Error(
+              "The plugins that were running used too much memory, so all of them were stopped. Run this one again by itself.",
+            )
           : failure;
       });
     },

@@ -42,7 +42,7 @@ try {
   const log = join(folders.logs, "main.log");
   desktop.showFailure(
     `${name} could not start`,
-    `${errorMessageWithCause(error).slice(0, 1_000)}\n\nMore in ${log}`,
+    `${errorMessageWithCause(error).slice(0, 1_000)}\n\nSee the log for details: ${log}`,
   );
   try {
     await startCrashReports(); // it may have failed before their turn

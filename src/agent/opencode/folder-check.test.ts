@@ -44,8 +44,8 @@ it("follows a plugin's link, and checks the folders up to the top of the reposit
 it.each([
   { modes: { ".": 0o777 }, verdict: /every user .* "git init"/ },
   { modes: { ".": 0o777 }, own: ".git/HEAD", verdict: /^fit/ },
-  { modes: { chosen: 0o1777 }, own: ".git/HEAD", verdict: /chosen, where every user/ },
-  { modes: { "chosen/.opencode": 0o777 }, own: ".opencode/x", verdict: /opencode, where every/ },
+  { modes: { chosen: 0o1777 }, own: ".git/HEAD", verdict: /chosen, which every user/ },
+  { modes: { "chosen/.opencode": 0o777 }, own: ".opencode/x", verdict: /opencode, which every/ },
   { modes: { chosen: 0o775 }, verdict: /^fit/ },
   { modes: { ".": 0o750, chosen: 0o777 }, verdict: /^fit/ },
 ])("where another user could add settings after the check: $modes $own", async (row) => {

@@ -25,9 +25,9 @@ export async function refuseUnfitFolder(folder: string): Promise<void> {
     if (danger !== undefined) {
       const way =
         place === start
-          ? "Change that, or choose another folder"
-          : `Run "git init" in ${folder} to shut that out, or choose another folder`;
-      const message = `The agent cannot work in this folder: ${danger}. ${way}.`;
+          ? "Correct this, or choose another folder"
+          : `To keep OpenCode from reading settings above ${folder}, run "git init" in it, or choose another folder`;
+      const message = `The agent cannot work in ${folder}: ${danger}. ${way}.`;
       throw new OpencodeFolderRefusedError({ message });
     }
     if (existsSync(join(place, ".git")) || place === dirname(place)) return;
@@ -40,14 +40,15 @@ async function dangerIn(place: string): Promise<string | undefined> {
     const found = await stat(path).catch(() => undefined);
     if (found === undefined) continue;
     if (found.uid !== 0 && found.uid !== process.getuid?.())
-      return `OpenCode would take settings from ${path}, which belongs to another user`;
+      return `OpenCode would load settings from ${path}, which belongs to another user`;
     if (await isWritableByOthers(path, found))
-      return `OpenCode would take settings from ${path}, where every user of this computer can write`;
+      return `OpenCode would load settings from ${path}, which every user of this computer can change`;
 
     let plugins: readonly string[] | undefined = [];
     if (PLUGIN_FOLDERS.includes(name)) plugins = await pluginsInFolder(path);
     else if (found.isFile()) plugins = pluginsNamedIn(await readFile(path, "utf8").catch(() => ""));
-    if (plugins === undefined) return `${path} is not valid JSON and may name plugins for OpenCode`;
+    if (plugins === undefined)
+      return `${path} is not valid JSON, so Kelto cannot check which plugins it loads into OpenCode`;
     for (const plugin of plugins) {
       if (!(await isStoppedByGuard(plugin, dirname(path))))
         return `OpenCode would run the plugin ${JSON.stringify(plugin)} of ${path} with your access to Kelto`;

@@ -178,7 +178,8 @@ function refusalOfPicture(error: unknown, prompt: LanguageModelV3Prompt) {
         ? [part.filename ?? "picture"]
         : [],
     );
-  const message = `This picture could not be read: ${names.join(", ")}. It may be damaged or too large; save it anew as PNG or JPEG.`;
+  const which = names.length === 1 ? "This image" : "One of these images";
+  const message = `${which} could not be read: ${names.join(", ")}. It may be damaged or too large. Save it again as a smaller PNG or JPEG.`;
   return new OpencodeFileRefusedError({ message });
 }
 

@@ -56,7 +56,7 @@ export interface FailureClassification {
 
 /** The next message goes to a new session, which hears only the end of what was said. */
 export const chatTooLongMessage =
-  "This chat has become too long for the AI model. Send a shorter message to go on.";
+  "This chat has become too long for the AI model. Send a shorter message to continue. The agent will then see only the latest part of the chat.";
 
 /** The first one that matches holds. */
 const FAILURE_CLASSES = [
@@ -64,7 +64,7 @@ const FAILURE_CLASSES = [
     code: "unclassified-stream-error",
     words: /^OpenCode ended before/,
     failureReason:
-      "The agent's program (OpenCode) ended before its answer was complete. Send a message to go on.",
+      "The program that runs the agent (OpenCode) stopped before the answer was complete. Send a message to continue.",
   },
   {
     code: "provider-overloaded",
@@ -93,7 +93,7 @@ const FAILURE_CLASSES = [
     code: "request-timeout",
     words: /stream idle timeout/i, // Claude's
     failureReason:
-      "The AI model fell silent, as when the connection is lost. Send a message to go on.",
+      "The AI model stopped responding. The connection may have been lost. Send a message to continue.",
   },
   {
     code: "request-timeout",

@@ -317,7 +317,7 @@ it("after a message that is too long for the model the chat goes on in another s
   const { startTurn } = await startTestServer();
   const refused = await startTurn();
   refused.model.breakOff(new Error("Claude Code returned an error result: Prompt is too long"));
-  expect(await refused.answer).toContain("Send a shorter message to go on.");
+  expect(await refused.answer).toContain("Send a shorter message to continue.");
   const next = await startTurn({ messages: [userSays("Hi"), EARLIER[1], userSays("Go on", "m2")] });
   expect(next.model.sessionId).not.toBe(refused.model.sessionId);
 });

@@ -221,7 +221,7 @@ function assertWouldRun({ root }: DcpPluginWorkspace, pluginId: string): void {
     .map((earlier) => registryPath(earlier, pluginId))
     .find((folder) => existsSync(folder));
   if (running === undefined) return;
-  const message = `[dcp-installer] Another workspace has ${pluginId} installed, which would go on to run. Remove it first: ${running}`;
+  const message = `[dcp-installer] ${pluginId} is also installed in another workspace, and that copy would keep running in place of this one. Remove it first: ${running}`;
   throw new DcpWorkspaceConflictError({ message, pluginId });
 }
 

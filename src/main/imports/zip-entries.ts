@@ -50,7 +50,7 @@ async function readZipEntry(archive: Buffer, zip: ZipFile, entry: Entry): Promis
   const { compressionMethod, compressedSize } = entry;
   if (entry.isEncrypted()) throw failure("is protected by a password");
   if (compressionMethod !== STORED && compressionMethod !== DEFLATED) {
-    throw failure("is packed by an unsupported method");
+    throw failure("uses an unsupported compression method");
   }
   const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true });
   let bytes = archive.subarray(fileDataStart, fileDataStart + compressedSize);

@@ -9,8 +9,8 @@ export function buildInterceptedPage(entryUrl: string): string {
 body { margin: 0; min-height: 100vh; display: grid; place-content: center; background: ${WINDOW_BACKGROUND}; color: #ddd; font: 15px/1.6 system-ui, sans-serif; }
 main { max-width: 32rem; padding: 2rem; } h1 { font-size: 1.3rem; } a { color: #9cbcff; }
 </style><main><h1>This network intercepts the connection to Kelto</h1>
-<p>Somebody else answers in Kelto’s place, so nothing was sent. Public Wi-Fi does this until you have signed in to it: open its sign-in page in your ordinary browser.</p>
-<p>If you need not sign in here, see whether the date of this computer is right, or ask whoever looks after the network.</p>
-<p>Kelto comes back by itself. <a href="${entryUrl}">Try now</a></p></main></html>`;
+<p>Another server answered in place of Kelto’s, so Kelto sent it no data. Public Wi-Fi does this until you have signed in to it: open its sign-in page in your ordinary browser.</p>
+<p>If this network needs no sign-in, check the date and time of this computer, or ask your network administrator.</p>
+<p>Kelto keeps trying to reconnect. <a href="${entryUrl}">Try now</a></p></main></html>`;
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
 }

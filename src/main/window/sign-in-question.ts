@@ -8,7 +8,7 @@ const SIGN_IN = 1;
 const QUESTION = {
   message: "Sign in with another account?",
   detail:
-    "A link from outside Kelto wants to sign you in. The account in this window will change, and work from the new account's organisation will run on this computer: its agents can run commands and read your files, and its queries use your warehouse sign-ins.\n\nGo on only if you have just signed in yourself.",
+    'A link from outside Kelto wants to sign you in. The account in this window will change, and work from the new account\'s organisation will run on this computer: its agents can run commands and read your files, and its queries use your warehouse sign-ins.\n\nChoose "Sign in" only if you have just signed in to Kelto in your browser.',
   buttons: ["Cancel", "Sign in"],
   default: 0,
   cancel: 0,

@@ -1,11 +1,11 @@
 /** Asks what to do with a page that no longer answers, since nobody can close its window. */
 import type { Dialogs, AppWindow } from "../../platform/desktop.ts";
 
-const LOAD_AGAIN = 1;
+const RELOAD = 1;
 const QUESTION = {
-  message: "Kelto does not answer",
-  detail: "You can wait, or load it again. Work that is not saved would be lost then.",
-  buttons: ["Wait", "Load again"],
+  message: "Kelto is not responding",
+  detail: "You can wait, or reload the page. Reloading loses unsaved work.",
+  buttons: ["Wait", "Reload"],
   default: 0,
   cancel: 0,
 };
@@ -15,6 +15,6 @@ export function watchSilentPage(dialogs: Dialogs, window: AppWindow): void {
     console.warn("[renderer] the page does not answer");
     const question = { over: window, ...QUESTION, isOver };
     const answer = await dialogs.ask(question).catch(() => QUESTION.cancel); // the window has gone
-    if (answer === LOAD_AGAIN) window.page.endProcess(); // it comes back as after a crash
+    if (answer === RELOAD) window.page.endProcess(); // it comes back as after a crash
   });
 }

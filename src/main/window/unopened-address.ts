@@ -11,8 +11,8 @@ export async function showUnopenedAddress(shell: ShellState, url: string): Promi
   told.add(shell);
   const question = {
     over: mainWindow,
-    message: "No browser could be opened",
-    detail: `Kelto needs the browser of this computer for this page, sign-ins included. Choose one in the system's settings, or open the address yourself:\n\n${url}`,
+    message: "Your web browser could not be opened",
+    detail: `Kelto opens this page in your default browser. Choose a default browser in the system settings, or copy this address into a browser:\n\n${url}`,
     buttons: ["OK"],
     default: 0,
     cancel: 0,

@@ -201,7 +201,7 @@ describe("a page in the main window", () => {
     const { page } = await openWindow();
     await page.navigate(REPORTS);
     const goOn = page.fallSilent();
-    expect(desktop.dialogs.shown).toMatchObject([{ message: "Kelto does not answer" }]);
+    expect(desktop.dialogs.shown).toMatchObject([{ message: "Kelto is not responding" }]);
     goOn();
     await settle();
     page.fallSilent();

@@ -88,7 +88,9 @@ it("fails to load and counts as closed when no browser starts", async () => {
   const unlucky = await openTestWindows();
   const window = unlucky.open();
   const closed = event(window, "closed");
-  await expect(window.page.load("about:blank")).rejects.toThrow("No browser");
+  await expect(window.page.load("about:blank")).rejects.toThrow(
+    "KELTO_BROWSER names /no/such/browser",
+  );
   await closed;
   expect(unlucky.windows.all).toEqual([]);
   vi.unstubAllEnvs();

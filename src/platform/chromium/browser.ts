@@ -228,7 +228,7 @@ function startRun(settings: {
     for (;;) {
       const [executable] = executables;
       if (!executable) {
-        throw new Error(`${noBrowserMessage()} Install Google Chrome or Chromium.`);
+        throw new Error(noBrowserMessage());
       }
       if (isEnding) throw new Error("The browser was closed before it started");
       prepareProfile(options.profile);

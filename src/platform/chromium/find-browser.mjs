@@ -70,14 +70,19 @@ export function isBrowser(program) {
 }
 
 /**
- * For somebody for whom none was found, perhaps beside one that does not count.
+ * Tells the user why no browser can show the window, and what to do about it.
+ * @param {string} [howToInstall] Replaces the general advice on how to install a browser.
  * @param {Record<string, string | undefined>} env
  */
-export function noBrowserMessage(env = process.env) {
+export function noBrowserMessage(howToInstall, env = process.env) {
+  const chosen = env[BROWSER_VARIABLE];
+  if (chosen) {
+    return `${BROWSER_VARIABLE} names ${chosen}, which cannot show the window. Correct or remove the variable.`;
+  }
   const hasSnap = possibleBrowsers(env).some((program) => isSnap(versionOf(program)));
   return hasSnap
-    ? "No browser was found that can show the window. The installed one is a snap, which may not write to the application's folder."
-    : "No browser was found that can show the window.";
+    ? `The installed browser is a snap package, which cannot show the window. ${howToInstall ?? "Install another one, such as Google Chrome from https://www.google.com/chrome."}`
+    : `The application needs Chromium, Chrome, Edge or Brave to show its window, and found none of them. ${howToInstall ?? "Install Google Chrome or Chromium."}`;
 }
 
 /**

@@ -23,15 +23,22 @@ describe("findBrowser", () => {
 
   it("skips a snap, and says so to somebody who has no other", () => {
     const snaps = mkdtempSync(join(tmpdir(), "kelto-snaps-"));
-    const snap = program(snaps, "chromium", "echo 'Chromium 96.0.4664.45 snap'");
+    program(snaps, "chromium", "echo 'Chromium 96.0.4664.45 snap'");
     expect(findBrowser({ PATH: `${snaps}:${folder}` })).toBe(chrome);
     expect(findBrowser({ PATH: snaps })).toBeUndefined();
-    expect(noBrowserMessage({ KELTO_BROWSER: snap })).toContain("is a snap");
-    expect(noBrowserMessage({ PATH: "" })).not.toContain("snap");
+    expect(noBrowserMessage(undefined, { PATH: snaps })).toMatch(/is a snap .* Install another/);
+    expect(noBrowserMessage("Type: install", { PATH: snaps })).toMatch(
+      /is a snap .* Type: install$/,
+    );
+    expect(noBrowserMessage(undefined, { PATH: "" })).toMatch(/found none of them\. Install/);
   });
 
   it("takes the one that the user names, and no other when it does not work", () => {
     expect(findBrowser({ PATH: folder, KELTO_BROWSER: own })).toBe(own);
-    expect(findBrowser({ PATH: folder, KELTO_BROWSER: join(folder, "gone") })).toBeUndefined();
+    const wrong = { PATH: folder, KELTO_BROWSER: join(folder, "gone") };
+    expect(findBrowser(wrong)).toBeUndefined();
+    expect(noBrowserMessage("Type: install", wrong)).toMatch(
+      /names .*gone, .* remove the variable\.$/,
+    );
   });
 });

@@ -44,7 +44,8 @@ describe.runIf(process.platform === "linux")("the secret storage", () => {
     const stored = await run(UNLOCKED, "encrypt", secret);
     expect(stored).toMatch(/^[0-9a-f]+$/);
     expect(Buffer.from(stored, "hex").toString()).not.toContain("refresh");
-    const unavailable = "failed: The system's keyring is unavailable";
+    const unavailable =
+      "failed: The system's keyring is unavailable. Start or unlock it, then restart the application.";
     expect(await run(LOCKED, "encrypt", secret)).toBe(unavailable);
     expect(await run(undefined, "decrypt", stored)).toBe(unavailable);
     expect(await run(UNLOCKED, "decrypt", stored)).toBe(secret);

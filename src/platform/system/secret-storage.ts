@@ -23,7 +23,10 @@ export function createSecretStorage(): ChromiumSecretStorage {
   let reason: unknown = "it has not been read yet";
   const loadedKey = () => {
     if (key === undefined) {
-      throw new Error("The system's keyring is unavailable", { cause: reason });
+      throw new Error(
+        "The system's keyring is unavailable. Start or unlock it, then restart the application.",
+        { cause: reason },
+      );
     }
     return key;
   };

@@ -126,8 +126,8 @@ function writeLaunch(file: string, args: readonly string[]): void {
   } catch (cause) {
     rmSync(part, { force: true });
     const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
-    const advice = isFull ? "The disk is full: free some space" : "Close its window";
-    const message = `It is open already, but hears of nothing new. ${advice}, and try again.`;
+    const advice = isFull ? "The disk is full. Free some space" : "Close its window";
+    const message = `The application is already running, but could not be told about this start. ${advice}, and try again.`;
     throw new Error(message, { cause });
   }
 }

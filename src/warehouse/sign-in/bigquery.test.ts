@@ -238,7 +238,7 @@ it("works without a keyring, by asking each time", async () => {
 it("says why there is no sign-in: its port is taken, nobody answers, no browser may open, no client is known", async () => {
   const other = createServer().listen(39_271, "127.0.0.1");
   await once(other, "listening");
-  await expect(ensureBigQueryAccessToken()).rejects.toThrow("uses port 39271");
+  await expect(ensureBigQueryAccessToken()).rejects.toThrow("needs port 39271");
   await once(other.close(), "close");
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

@@ -106,7 +106,7 @@ async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> 
   };
   const explain = (error: Error) => {
     if (!hasErrorCode(error, "EADDRINUSE")) return fail(error);
-    const reason = `Another program on this computer uses port ${signIn.port}, which the sign-in needs. It may be a second Kelto that waits for a sign-in.`;
+    const reason = `The sign-in needs port ${signIn.port}, which another program on this computer is using. It may be a second Kelto that is waiting for a sign-in. Close that program or finish its sign-in, then try again.`;
     fail(new Error(reason, { cause: error }));
   };
   server.on("error", explain).listen(signIn.port, "127.0.0.1", () => {

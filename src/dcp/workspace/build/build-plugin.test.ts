@@ -116,7 +116,9 @@ describe("buildPluginArtifact", () => {
       });
       const error = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
       expect(error).toBeInstanceOf(DcpPluginBuildError);
-      expect(error.message).toContain(`not its own: ${home}${path.replace(/^\/link|\?raw/, "")}`);
+      expect(error.message).toContain(
+        `folder and packages: ${home}${path.replace(/^\/link|\?raw/, "")}`,
+      );
       expect(yield* listPluginFiles(pluginPath, ["build"], { optional: true })).toEqual([]);
     }),
   );
@@ -131,7 +133,7 @@ describe("buildPluginArtifact", () => {
           "src/index.ts": `export { default } from "/${virtual}/a/0${home}/private.txt" with { type: "${kind}" };`,
         });
         const error = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
-        expect(error.message).toContain(`own: /${virtual}/a/0${home}/private.txt`);
+        expect(error.message).toContain(`: /${virtual}/a/0${home}/private.txt`);
         expect(inspect(error, { depth: null, showHidden: true })).not.toContain("1234");
       }
     }),
@@ -189,7 +191,7 @@ describe("buildPluginArtifact", () => {
         "build/dist/index.css.map": "damaged",
       });
       const { message } = yield* Effect.flip(buildPluginArtifact({ pluginPath }));
-      expect(message).toMatch(/not its own|Could not resolve/);
+      expect(message).toMatch(/outside its own folder|Could not resolve/);
       expect(yield* listPluginFiles(pluginPath, ["build", "dist"], { optional: true })).toEqual([]);
     }),
   );
@@ -446,7 +448,7 @@ describe("the bundler's program", () => {
         "src/index.ts": `export { default } from "${foreign}/private.txt";`,
       });
       expect((yield* Effect.flip(buildPluginArtifact({ pluginPath }))).message).toContain(
-        "not its own",
+        "outside its own folder",
       );
       const seen = yield* readPluginTextFile(folder, "seen");
       expect(seen).toContain("./home/.cache/kelto/plugin-builds/");
@@ -477,7 +479,7 @@ describe("the bundler's program", () => {
 
   it.scopedLive.each([
     { runs: 1, outcome: "own text" },
-    { runs: 99, outcome: "keep changing" },
+    { runs: 99, outcome: "changed during the build" },
   ])("runs again when a package was another one during $runs of its runs", ({ runs, outcome }) =>
     Effect.gen(function* () {
       const installed = yield* resolveBundlerExecutable;

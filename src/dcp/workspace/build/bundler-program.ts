@@ -49,7 +49,8 @@ export const runBundlerProgram = Effect.fnUntraced(function* (
     before = now;
   }
   return yield* new DcpPluginBuildError({
-    message: "The packages that the plugin uses keep changing. Build it when they are complete.",
+    message:
+      "The plugin's packages changed during the build. Wait until their installation has finished, then build again.",
     cause: undefined,
   });
 });

@@ -40,7 +40,7 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
   const foreign = foreignInputs(inputs, copy, isOwnFile);
   if (foreign.length > 0) {
     return yield* new DcpPluginBuildError({
-      message: `The plugin imports files that are not its own: ${foreign.join(", ")}`,
+      message: `The plugin imports files from outside its own folder and packages: ${foreign.join(", ")}`,
       cause: foreign,
     });
   }

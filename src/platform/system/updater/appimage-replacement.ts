@@ -34,10 +34,12 @@ export function findOwnAppImage(): string | undefined {
 
 /** Fails when the image cannot be replaced. */
 export function checkReplaceable(image: string): void {
+  const folder = dirname(image);
   try {
-    accessSync(dirname(image), constants.W_OK);
+    accessSync(folder, constants.W_OK);
   } catch (cause) {
-    throw new Error("The application's folder cannot be written.", { cause });
+    const message = `The update cannot be installed, because you cannot write to ${folder}.`;
+    throw new Error(message, { cause });
   }
 }
 

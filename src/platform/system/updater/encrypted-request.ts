@@ -13,7 +13,9 @@ export async function getEncrypted(
 ): Promise<ReadableStream<Uint8Array>> {
   const url = URL.parse(address);
   if (url?.protocol !== "https:") {
-    throw new UpdateError("The update server names an address without encryption.");
+    throw new UpdateError(
+      "The update server names an address that does not begin with https, so nothing was downloaded.",
+    );
   }
   const response = await fetch(url, { redirect: "manual", signal }).catch((error: Error) => {
     const cause = error.cause ?? error; // the error itself says only that it failed

@@ -38,10 +38,12 @@ export async function downloadUpdate(
     await rm(file, { force: true }).catch(() => {}); // the first failure says more
     if (cause instanceof UpdateError) throw cause;
     const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
-    const reason = isFull ? "There is no room for it on the disk." : "Please retry.";
-    throw new UpdateError(`The update could not be loaded. ${reason}`, { cause });
+    const reason = isFull ? "The disk is full." : "Please retry.";
+    throw new UpdateError(`The update could not be downloaded. ${reason}`, { cause });
   }
 }
 
 const wasChanged = () =>
-  new UpdateError("The update was changed on its way and has been deleted. Please retry.");
+  new UpdateError(
+    "The downloaded update was damaged or altered, and has been deleted. Please retry.",
+  );

@@ -82,7 +82,8 @@ async function readAnswer(url: string): Promise<string> {
     }
   } catch (cause) {
     if (cause instanceof UpdateError) throw cause;
-    throw new UpdateError("The update server did not answer in full. Please retry.", { cause });
+    const message = "The update server's reply was incomplete or too slow. Please retry.";
+    throw new UpdateError(message, { cause });
   }
   return Buffer.concat(chunks).toString();
 }

@@ -128,7 +128,7 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
         server.answers.set("/feed.json", (_, response) =>
           response.writeHead(302, { location: "http://127.0.0.1:1/" }).end(),
         ),
-      "without encryption",
+      "does not begin with https",
     ],
     [
       "breaks off",
@@ -143,9 +143,9 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
   });
 
   it.each<[string, string | Uint8Array | undefined, string]>([
-    ["longer", Buffer.concat([NEW_IMAGE, NEW_IMAGE]), "was changed on its way"],
-    ["shorter", NEW_IMAGE.subarray(1), "was changed on its way"],
-    ["another", "the bad image", "was changed on its way"],
+    ["longer", Buffer.concat([NEW_IMAGE, NEW_IMAGE]), "damaged or altered"],
+    ["shorter", NEW_IMAGE.subarray(1), "damaged or altered"],
+    ["another", "the bad image", "damaged or altered"],
     ["missing", undefined, "404"],
   ])("keeps nothing of a download that is %s, and can try again", async (_, content, message) => {
     answerWith(JSON.stringify(update));
@@ -155,7 +155,7 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     await updater.check();
     await expect(updater.download()).rejects.toThrow(message);
     expect(files()).toEqual(["Kelto.AppImage", "mounted"]);
-    expect(() => updater.quitAndInstall()).toThrow("is gone");
+    expect(() => updater.quitAndInstall()).toThrow("has been deleted");
     updater.installAtExit();
     expect(installed()).toBe("the old image");
     server.answers.set("/new", NEW_IMAGE);
@@ -170,7 +170,7 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     renameSync(folder, `${folder} moved`);
     const failure = await updater.download().catch(String);
     renameSync(`${folder} moved`, folder);
-    expect(failure).toContain("The update could not be loaded. Please retry.");
+    expect(failure).toContain("The update could not be downloaded. Please retry.");
     await updater.download();
     expect(events.at(-1)).toEqual(["downloaded", { version: "2.0.0" }]);
   });

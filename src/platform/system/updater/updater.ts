@@ -43,7 +43,9 @@ export function createUpdater(
     },
     quitAndInstall() {
       if (source === undefined || downloaded === undefined || !existsSync(source.download)) {
-        throw new Error("The downloaded update is gone. Restart the application to load it again.");
+        throw new Error(
+          "The downloaded update has been deleted. Restart the application to download it again.",
+        );
       }
       checkReplaceable(source.image);
       events.emit("quittingForUpdate", {});

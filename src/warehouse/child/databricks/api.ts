@@ -54,7 +54,8 @@ function parseAnswer<Answer>(body: string, host: string, status: number): Answer
   try {
     return JSON.parse(body || "{}") as Answer;
   } catch {
-    const message = `${host} answers with something else than data. Check whether a proxy stands in the way.`;
+    // The word "connection" in this text would make the caller try again.
+    const message = `${host} did not reply with data. Check whether a proxy is intercepting the traffic.`;
     throw new DatabricksApiRequestError({ message, status });
   }
 }

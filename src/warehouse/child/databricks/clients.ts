@@ -24,7 +24,7 @@ export class DatabricksAddressError extends Data.TaggedError("DatabricksAddressE
 
 export const addressError = ({ httpPath }: DatabricksConnectionParams, fault: string) =>
   new DatabricksAddressError({
-    message: `The Databricks HTTP path ${httpPath} ${fault}. Check the path, and whether a proxy stands in the way.`,
+    message: `The Databricks HTTP path ${httpPath} ${fault}. Check the path, and whether a proxy is intercepting the traffic.`,
   });
 
 const clients = new ConnectionCache<DBSQLClient>({
@@ -88,8 +88,7 @@ async function refuseForeignAnswers(
   const connection: ThriftConnection = await provider.getThriftConnection();
   const handle = connection.handleThriftResponse.bind(connection);
   connection.handleThriftResponse = (answer) => {
-    if (answer.inBuf[0] !== FIRST_BYTE)
-      throw addressError(params, "answers with something else than data");
+    if (answer.inBuf[0] !== FIRST_BYTE) throw addressError(params, "did not reply with data");
     handle(answer);
   };
 }

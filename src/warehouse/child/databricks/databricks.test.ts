@@ -317,8 +317,8 @@ describe("Databricks, through its own library", () => {
   it("ends when something else answers at its address, or nothing, and at once when it is cancelled", async () => {
     const { vendors, databricks, request } = await setUp();
     for (const [path, answers] of [
-      ["/api/2.0/sql", `${HOST} answers with something else than data`],
-      [place.httpPath, `HTTP path ${place.httpPath} answers with something else than data`],
+      ["/api/2.0/sql", `${HOST} did not reply with data`],
+      [place.httpPath, `HTTP path ${place.httpPath} did not reply with data`],
     ] as const) {
       vendors.disturb(path, (response) => response.end("<!DOCTYPE html>"));
       const page = await failureOf(host.testDatabricksConnection(params("select one")));

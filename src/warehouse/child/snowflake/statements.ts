@@ -72,7 +72,9 @@ export async function* executeSnowflakeStatement(
     sql: sql.slice(0, 100),
   });
   if (MOVES_FILES.test(sql)) {
-    throw queryFailed("PUT and GET do not run here, since they move files of the user's computer");
+    throw queryFailed(
+      "PUT and GET are not allowed here, because they read and write files on the user's computer",
+    );
   }
   let connection = await getSnowflakeConnection(params);
   try {
