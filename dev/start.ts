@@ -42,7 +42,7 @@ const isFirst = claimSingleInstance({
   onLaunch: () => void building.then(launch),
 });
 if (!isFirst) {
-  console.log("Kelto runs from this checkout already. Its window comes to the front.");
+  console.log("Kelto is already running from this checkout. Its window comes to the front.");
   process.exit();
 }
 if (process.platform === "linux" && !process.env["DISPLAY"] && !process.env["WAYLAND_DISPLAY"]) {
@@ -108,7 +108,10 @@ function launch(script: string): void {
   running.add(desktop);
   desktop.on("close", async (code, signal) => {
     running.delete(desktop);
-    if (code !== 0 && !isStopping) console.error(lastLines.join("\n"));
+    if (code !== 0 && !isStopping) {
+      console.error("Kelto has stopped with an error. The last lines of its log:");
+      console.error(lastLines.join("\n"));
+    }
     if (running.size > 0) return;
     entryPage.close();
     await product?.close();
@@ -118,6 +121,8 @@ function launch(script: string): void {
 
 function explain(error: NodeJS.ErrnoException): never {
   if (error.code !== "EADDRINUSE") throw error;
-  console.error(`Port ${port} is taken. Name a free one: VITE_PORT=${port + 1} npm start`);
+  console.error(
+    `Port ${port} is already in use. Choose another one: VITE_PORT=${port + 1} npm start`,
+  );
   process.exit(1);
 }

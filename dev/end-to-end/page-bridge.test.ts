@@ -113,7 +113,7 @@ it("gives cached results as a whole and in pieces, and no other file", async () 
 });
 
 it("streams over the page's port, which each document has to ask for anew", async () => {
-  const isIdle = /^Up to date at/;
+  const isIdle = /^Up to date \(checked at/;
   await expect.poll(shownUpdateState).toMatch(isIdle);
   const shown = await page.run(async (halvex) => {
     const state = document.querySelector("#update-state")!;

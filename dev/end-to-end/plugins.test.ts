@@ -51,7 +51,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", () => {
 
   it("refuses a host until the person allows it, and logs both", async () => {
     expect(await press("#installed-shop-orders", "Run")).toContain("was not approved");
-    await expectText("#permissions", "nobody has allowed it");
+    await expectText("#permissions", "not allowed yet");
     await press("#permissions", "Allow");
     expect(await press("#installed-shop-orders", "Run")).toContain("Rome");
     await expectText(

@@ -27,7 +27,7 @@ export function signInRoute(sessions: Sessions = new Map()): Route {
       case "/sign-in": {
         const callback = searchParams.get("callback") ?? "";
         if (!/^halvex[a-z0-9-]*:\/\/auth-callback$/.test(callback)) {
-          return show("<p>Start from the desktop, so that this page knows the way back.</p>");
+          return show("<p>To sign in, click “Sign in” in Kelto’s window.</p>");
         }
         const ticket = randomUUID();
         tickets.add(ticket);
@@ -40,7 +40,10 @@ export function signInRoute(sessions: Sessions = new Map()): Route {
       case "/desktop-auth": {
         const ticket = searchParams.get("ticket") ?? "";
         if (!tickets.delete(ticket)) {
-          return show("<p id='failed'>That sign-in did not work.</p>", '<a href="/">Back</a>');
+          return show(
+            "<p id='failed'>This sign-in link has been used already or is out of date. Go back, and sign in again.</p>",
+            '<a href="/">Back</a>',
+          );
         }
         const newSession = randomUUID();
         sessions.set(newSession, { person: PERSON, token: randomUUID() });

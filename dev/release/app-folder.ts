@@ -99,7 +99,9 @@ async function pinnedOpencode(): Promise<string> {
 function installedRipgrep(): string {
   const path = findOnPath("rg");
   if (path !== undefined) return path;
-  throw new Error("A release carries ripgrep. Install it, or put it as bin/rg into --resources.");
+  throw new Error(
+    "ripgrep (rg) was not found, and a release must contain it. Install it, or add it as bin/rg to the --resources folder.",
+  );
 }
 
 function copyProgram(source: string, target: string): void {

@@ -25,11 +25,13 @@ async function makeRelease(): Promise<void> {
   const { output = "dist/release", resources } = values;
   const settings = values.settings === undefined ? {} : readReleaseSettings(values.settings);
   if (resources !== undefined && !statSync(resources, { throwIfNoEntry: false })?.isDirectory()) {
-    throw new Error(`--resources names no folder: ${resolve(resources)}`);
+    throw new Error(`--resources must name an existing folder, but ${resolve(resources)} is none.`);
   }
   const examples = settingsLeftAsExamples(settings);
   if (examples.length > 0) {
-    console.log(`The example domains hold, as no --settings file gives ${examples.join(", ")}.`);
+    console.log(
+      `These settings keep their example values, because no --settings file sets them: ${examples.join(", ")}`,
+    );
   }
 
   const [folder, image] = [resolve(output, "Kelto.AppDir"), resolve(output, "Kelto.AppImage")];
@@ -38,14 +40,16 @@ async function makeRelease(): Promise<void> {
   const imageTool = findOnPath("appimagetool");
   if (imageTool === undefined) {
     console.log(
-      "No image was made: appimagetool is not on the PATH. Only an image updates itself.",
+      "No AppImage was made, because appimagetool is not on the PATH. Only an AppImage can update itself.",
     );
   } else {
     const env = { ...process.env, ARCH: process.arch === "x64" ? "x86_64" : "aarch64" };
     execFileSync(imageTool, [folder, image], { env, stdio: "inherit" });
     console.log(`The image is ${image} (${megabytes(image)} MB).`);
   }
-  console.log(`The application is ${folder} (${megabytes(folder)} MB). Its AppRun starts it.`);
+  console.log(
+    `The application is in ${folder} (${megabytes(folder)} MB). To start it, run ${folder}/AppRun`,
+  );
 }
 
 function megabytes(path: string): number {

@@ -20,7 +20,7 @@ const { values } = parseArgs({
 const { image, url, key, feed } = values;
 if (!image || !key || !feed || URL.parse(url ?? "")?.protocol !== "https:") {
   console.error(
-    "Name the image (--image), its https address (--url), the key's file (--key) and the file to write (--feed).",
+    "Four options are required: --image (the AppImage), --url (the https address where users download it), --key (the file with the private key) and --feed (the file to write).",
   );
   process.exit(2);
 }

@@ -10,7 +10,7 @@ export function appPanel(desktop: DesktopApi): HTMLElement {
   });
   return panel(
     "Text and notifications",
-    "A text size holds from the next start on.",
+    "A new text size applies after a restart.",
     result(chooseSize(desktop)),
     element(
       "button",

@@ -51,7 +51,7 @@ export function chatPanel(desktop: DesktopApi): HTMLElement {
   open(localStorage.getItem(AGENT_KEY) ?? undefined);
   return panel(
     "Agent",
-    "It runs on this computer, with real tools. A scripted model stands in for its mind.",
+    "The agent runs on this computer, with real tools. Its answers come from a script, not from an AI model.",
     content,
   );
 }

@@ -72,7 +72,10 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
       };
     }
     if (saved.status === "running") {
-      saved = { status: "failed", failureReason: reasonOf(state.error) ?? "The answer broke off." };
+      saved = {
+        status: "failed",
+        failureReason: reasonOf(state.error) ?? "The answer was interrupted.",
+      };
     }
     isBusy = false;
     onChange();

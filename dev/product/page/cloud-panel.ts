@@ -44,7 +44,7 @@ export function cloudPanel(desktop: DesktopApi): HTMLElement {
     const person = await whoIsSignedIn();
     if (person === undefined) {
       desktop.stopZero();
-      return void tell("Sign in, at the lower left, to give this desktop some work.");
+      return void tell("To send work to this computer, sign in at the lower left.");
     }
     tell("The cloud is starting. That takes about 20 seconds.");
     await linkDesktopToCloud(desktop, person);
@@ -84,7 +84,7 @@ export function cloudPanel(desktop: DesktopApi): HTMLElement {
   run().catch(fail);
   return panel(
     "Work from the cloud",
-    "You ask the cloud, and it hands the work to this desktop. A query runs on your own sign-in, for which your browser opens.",
+    "What you start here goes to the cloud, which hands it to this computer. A query uses your own warehouse account: your browser opens so that you can sign in.",
     notice,
     content,
   );
@@ -115,7 +115,7 @@ async function switches(desktop: DesktopApi, orgId: string, fail: (error: unknow
   showSource(await localDesktopSourceState.get());
   return row(
     field("Take work from the cloud", autoSync),
-    field("Run queries on the BigQuery sample", source),
+    field("Allow queries on the BigQuery sample", source),
   );
 }
 

@@ -5,8 +5,9 @@ import { element, field, panel, result, row } from "./elements.ts";
 type ModeState = typeof LocalAgentProviderModeStateSchema.Type;
 
 const SOURCES: Record<ModeState["source"], string> = {
-  "env-override": "HALVEX_DESKTOP_USE_GATEWAY decides; your choice is only stored.",
-  stored: "Stored. It holds for new chats.",
+  "env-override":
+    "The environment variable HALVEX_DESKTOP_USE_GATEWAY overrides your choice, which is saved for later.",
+  stored: "Saved. It applies to new chats.",
   "first-run-resolved": "Nothing has been chosen yet.",
 };
 

@@ -27,7 +27,10 @@ const VIEWS: readonly View[] = [
 const { halvex } = window as typeof window & { halvex?: { desktop: DesktopApi } };
 
 if (halvex === undefined) {
-  const notice = panel("No desktop", "This page runs in a browser. Open it with npm start.");
+  const notice = panel(
+    "This page works only in Kelto Desktop",
+    "Run npm start, and use the window that opens.",
+  );
   document.querySelector("main")!.append(notice);
 } else {
   showViews(VIEWS, halvex.desktop);

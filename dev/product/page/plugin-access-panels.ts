@@ -33,10 +33,7 @@ export function permissionsPanel(desktop: DesktopApi): HTMLElement {
         `${permissionType}, for ${pluginId} ${pluginVersion}`,
         granted
           ? stateBadge("done", "allowed")
-          : stateBadge(
-              "failed",
-              decidedBy.actorType === "system" ? "nobody has allowed it" : "denied",
-            ),
+          : stateBadge("failed", decidedBy.actorType === "system" ? "not allowed yet" : "denied"),
       ],
       [
         action(granted ? "Deny" : "Allow", async () => {
@@ -68,7 +65,7 @@ export function permissionsPanel(desktop: DesktopApi): HTMLElement {
         ? nothingYet("No plugin has asked for anything yet.")
         : element("div", {}, ...decisions.map(line)),
   );
-  return panel("Permissions", "A decision holds for one version of a plugin.", list, answers);
+  return panel("Permissions", "Each decision applies to one version of a plugin.", list, answers);
 }
 
 export function credentialsPanel(desktop: DesktopApi): HTMLElement {
@@ -104,7 +101,7 @@ export function credentialsPanel(desktop: DesktopApi): HTMLElement {
     return lines.length === 0 ? nothingYet("No plugin needs one.") : element("div", {}, ...lines);
   });
   const purpose =
-    "The system's keyring protects them. Which host may see one, an administrator decides.";
+    "The system's keyring protects them. An administrator decides which hosts may receive them.";
   return panel("Credentials", purpose, list, answers);
 }
 

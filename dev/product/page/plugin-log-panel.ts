@@ -36,7 +36,7 @@ export function pluginLogPanel(desktop: DesktopApi): HTMLElement {
     log.append(element("button", { onclick }, "Older"));
     return log;
   }
-  const purpose = "All that happened to plugins, in this window and by agents.";
+  const purpose = "Everything that was done with plugins, by you or by agents.";
   return panel("Log", purpose, keptFresh("plugin-log", readPage, show));
 }
 

@@ -76,7 +76,7 @@ function badgeOf({ visibilityStatus, enabled, built, validationStatus }: Plugin)
     return stateBadge("waiting", built ? "draft, built" : "draft");
   return validationStatus === "passed"
     ? stateBadge("running", "draft, checked")
-    : stateBadge("failed", "check not passed");
+    : stateBadge("failed", "check failed");
 }
 
 const saying = (text: string, work: Promise<unknown>) => work.then(() => text);
@@ -130,7 +130,7 @@ async function rebuildDraft(desktop: DesktopApi, plugin: Plugin): Outcome {
     pluginVersion: string;
   };
   if (pluginVersion === plugin.currentVersion) {
-    return `The draft is at ${pluginVersion} too. For an update, raise "pluginVersion" in ${path}/manifest.json.`;
+    return `The draft has the same version as the installed plugin, ${pluginVersion}. To make an update, increase "pluginVersion" in ${path}/manifest.json.`;
   }
   return checkDraft(desktop, { ...plugin, label: `Draft ${pluginVersion}`, path });
 }
@@ -192,7 +192,7 @@ async function update(desktop: DesktopApi, action: Action, { pluginId, label }: 
     {},
     `Version ${toVersion} differs from ${fromVersion} in ways that need your consent:`,
     element("ul", {}, ...risksOf(preview).map((risk) => element("li", {}, risk))),
-    action("Update all the same", () => install(true)),
+    action("Update anyway", () => install(true)),
   );
 }
 

@@ -18,7 +18,7 @@ export function portPanel(desktop: DesktopApi): HTMLElement {
   const check = element(
     "button",
     { onclick: () => void desktop.checkForUpdates() },
-    "Look for updates",
+    "Check for updates",
   );
   const install = element(
     "button",
@@ -64,16 +64,16 @@ function describe(state: DesktopUpdateState): string {
   switch (state.status) {
     case "idle":
       return state.checkedAt === null
-        ? "Not looked for yet"
-        : `Up to date at ${new Date(state.checkedAt).toLocaleTimeString()}`;
+        ? "Not checked yet"
+        : `Up to date (checked at ${new Date(state.checkedAt).toLocaleTimeString()})`;
     case "checking":
       return "Looking for a new version …";
     case "available":
-      return `Version ${state.version} is there`;
+      return `Version ${state.version} is available`;
     case "downloading":
-      return `Loading version ${state.version} … ${Math.round(state.progressPercent ?? 0)} %`;
+      return `Downloading version ${state.version} … ${Math.round(state.progressPercent ?? 0)} %`;
     case "downloaded":
-      return `Version ${state.version} is ready`;
+      return `Version ${state.version} is ready to install`;
     case "installing":
       return `Installing version ${state.version} …`;
     case "error":

@@ -4,7 +4,7 @@ import { columns, element, field, panel, result, row, rowsTable } from "./elemen
 
 const ROLE_STATES = {
   available: "",
-  oauth_blocked: "not through a browser sign-in",
+  oauth_blocked: "not available with a browser sign-in",
   unavailable: "not granted to you",
 };
 
@@ -15,7 +15,7 @@ export function snowflakePanel(desktop: DesktopApi): HTMLElement {
     placeholder: "myorg-myaccount",
     required: true,
   });
-  const look = element("button", { id: "snowflake-discover" }, "Look inside");
+  const look = element("button", { id: "snowflake-discover" }, "Connect");
   const answer = element("div", { id: "snowflake-answer" });
   const discover = (event: SubmitEvent) => {
     event.preventDefault();
