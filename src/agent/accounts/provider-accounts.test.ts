@@ -2,7 +2,7 @@ import { it } from "@effect/vitest";
 import { Effect, Fiber, TestClock } from "effect";
 import { beforeEach, expect, vi } from "vitest";
 import { LocalAgentRuntimeRegistry } from "../runtimes/registry.ts";
-import { registryOver } from "../runtimes/testing/scripted-creation.ts";
+import { createScriptedRegistry } from "../runtimes/testing/scripted-creation.ts";
 import { setUpTestAgentApplication } from "../runtimes/testing/test-agent-application.ts";
 import {
   completeProviderOauth,
@@ -22,7 +22,7 @@ function withClient(client: object) {
     getClientManager: () => ({ getClient: async () => client }),
     dispose: async () => {},
   };
-  return Effect.provide(registryOver(() => ({ provider })));
+  return Effect.provide(createScriptedRegistry(() => ({ provider })));
 }
 
 const ONLY_OWN = { key: "kind", op: "eq", value: "own" };

@@ -7,7 +7,7 @@ import { type DagCache, type DagNode, findManagedDatasetNode } from "./dag-cache
 import type { LoadableDataset } from "./load-rules.ts";
 import { normalizeSnapshotTableName } from "./sql-identifiers.ts";
 import {
-  isTaken,
+  isTableNameTaken,
   type NamedTable,
   tableOfNode,
   tablesOfCache,
@@ -34,7 +34,7 @@ export async function datasetNodeFor(
   const known = findManagedDatasetNode(cache.nodes, managedDataset.id);
   if (known) {
     const earlier = cache.nodes.slice(0, cache.nodes.indexOf(known)).map(tableOfNode);
-    if (!isTaken(tableOfNode(known), [...earlier, ...otherTables])) return known;
+    if (!isTableNameTaken(tableOfNode(known), [...earlier, ...otherTables])) return known;
   }
 
   const tableName = source.outputTableName && normalizeSnapshotTableName(source.outputTableName);

@@ -41,7 +41,10 @@ export function tableOfLocalCsv(dataset: Pick<PreloadedCsvDataset, "tableName" |
   return { tableName: dataset.tableName, content: dataset.datasetId };
 }
 
-export function isTaken({ tableName, content }: NamedTable, tables: readonly NamedTable[]) {
+export function isTableNameTaken(
+  { tableName, content }: NamedTable,
+  tables: readonly NamedTable[],
+) {
   const name = tableName.toLowerCase();
   return tables.some(
     (other) => other.tableName.toLowerCase() === name && other.content !== content,
@@ -51,7 +54,7 @@ export function isTaken({ tableName, content }: NamedTable, tables: readonly Nam
 /** The wanted name, or else the first free one of "orders_2", "orders_3" and so on. */
 export function uniqueTableName(wanted: NamedTable, tables: readonly NamedTable[]): string {
   let { tableName } = wanted;
-  for (let number = 2; isTaken({ ...wanted, tableName }, tables); number++) {
+  for (let number = 2; isTableNameTaken({ ...wanted, tableName }, tables); number++) {
     const ending = `_${number}`;
     tableName = wanted.tableName.slice(0, MAX_IDENTIFIER_LENGTH - ending.length) + ending;
   }

@@ -19,7 +19,7 @@ import { Schema } from "effect";
 import { limitConcurrency } from "../../base/concurrency-limit.ts";
 import { isInsideOrSameDirectory } from "../../base/inside-directory.ts";
 import { agentApplication } from "../application.ts";
-import { firstExisting } from "../work-dir/shipped-files.ts";
+import { firstExistingPath } from "../work-dir/shipped-files.ts";
 
 export class OpenCodePrebakePathError extends Schema.TaggedError<OpenCodePrebakePathError>()(
   "OpenCodePrebakePathError",
@@ -39,7 +39,7 @@ const MARKER = ".prebake-complete";
 export function resolvePluginPrebakeDir(): string | undefined {
   const { isPackaged, resources, mainScripts } = agentApplication();
   const roots = [resources, ...(isPackaged ? [] : [join(mainScripts, "../..")])];
-  return firstExisting(roots.map((root) => join(root, "opencode-plugin-prebake")));
+  return firstExistingPath(roots.map((root) => join(root, "opencode-plugin-prebake")));
 }
 
 /** `root` holds the server's XDG folders. A failure only costs time later, so it is only logged. */
@@ -78,7 +78,7 @@ export function stageOpencodePluginPrebake(
 export async function inspectPluginDependencies(
   workDir: string,
 ): Promise<{ present: boolean; packageCount: number }> {
-  const packages = firstExisting(
+  const packages = firstExistingPath(
     [".opencode", ".config/opencode"].map((folder) => join(workDir, folder, "node_modules")),
   );
   if (packages === undefined) return { present: false, packageCount: 0 };

@@ -1,7 +1,7 @@
 /** Turns Pi's events into those of the harness, one at a time and in the order of their arrival. */
 import type { HarnessEvent, HarnessFinishReason } from "./harness-contract.ts";
 import {
-  isQuestion,
+  expectsAnswer,
   type PiAssistantEvent,
   type PiEvent,
   type PiExtensionUiRequest,
@@ -92,7 +92,7 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
 }
 
 export function mapExtensionUiRequest(request: PiExtensionUiRequest): HarnessEvent | undefined {
-  if (!isQuestion(request)) return undefined;
+  if (!expectsAnswer(request)) return undefined;
   const { id, method, title, message, options, toolCallId = "", toolName = "" } = request;
   const reason = message || title;
   const metadata = {

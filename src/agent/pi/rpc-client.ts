@@ -28,7 +28,7 @@ import {
 } from "./harness-contract.ts";
 import {
   IGNORED_PI_EVENTS,
-  isQuestion,
+  expectsAnswer,
   PiEvent,
   type PiExtensionUiRequest,
   PiRpcResponse,
@@ -106,7 +106,7 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
       if (waiter) yield* Deferred.succeed(waiter, record);
       return;
     }
-    if (record.type === "extension_ui_request" && isQuestion(record)) {
+    if (record.type === "extension_ui_request" && expectsAnswer(record)) {
       questions.set(record.id, record);
     }
     yield* PubSub.publish(events, record);

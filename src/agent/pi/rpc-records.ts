@@ -141,6 +141,6 @@ export const IGNORED_PI_EVENTS: ReadonlySet<unknown> = new Set([
 ]);
 
 /** An extension waits for the answer to these. Its other requests only show something. */
-export function isQuestion({ method }: PiExtensionUiRequest): boolean {
+export function expectsAnswer({ method }: PiExtensionUiRequest): boolean {
   return ["select", "confirm", "input", "editor"].includes(method);
 }

@@ -1,8 +1,8 @@
 /** Starts a Pi process and ends it with its scope, or with this process. */
 import { spawn } from "node:child_process";
 import { Context, Deferred, Effect, Exit, Layer, Mailbox, type Scope } from "effect";
-import { endWithMain } from "../../base/end-with-main.ts";
 import { killGroup } from "../../base/kill-group.ts";
+import { killWhenMainEnds } from "../../base/when-main-ends.ts";
 import { HarnessStartError } from "./harness-contract.ts";
 import { type PiLaunch, type PiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { type PiRpcTransport, PiTransportError } from "./rpc-client.ts";
@@ -58,7 +58,7 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
         stdio: ["pipe", "pipe", "ignore"],
         detached: true,
       });
-      endWithMain(pi, AFTER_OUR_DEATH);
+      killWhenMainEnds(pi, AFTER_OUR_DEATH);
       return pi;
     },
     catch: spawnFailure,

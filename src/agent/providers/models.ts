@@ -38,11 +38,11 @@ export function resolveLocalModel(
 ): Effect.Effect<ResolvedLocalModel, LocalAgentModelUnavailableError> {
   if (gatewayConfig) return Effect.succeed({ modelName: GATEWAY_MODEL, source: "halvex-gateway" });
   const connected = connectedProviderModel(state);
-  return connected ? Effect.succeed(connected) : Effect.fail(modelUnavailable(policy));
+  return connected ? Effect.succeed(connected) : Effect.fail(modelUnavailableError(policy));
 }
 
 /** Its message tells the user what to do. */
-export function modelUnavailable(policy: ByokFallbackPolicy): LocalAgentModelUnavailableError {
+export function modelUnavailableError(policy: ByokFallbackPolicy): LocalAgentModelUnavailableError {
   const message =
     policy === "gateway-disabled"
       ? "Halvex's AI service isn't available for your workspace. Connect OpenAI or Anthropic in Settings > Connections to continue."

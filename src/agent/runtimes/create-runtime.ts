@@ -15,7 +15,7 @@ import { writePatientShell } from "../opencode/patient-shell.ts";
 import { prepareServer } from "../opencode/prepared-server.ts";
 import { piSystemPrompt } from "../prompts/system-prompt.ts";
 import { byokFallbackPolicyFor } from "../providers/gateway.ts";
-import { modelUnavailable } from "../providers/models.ts";
+import { modelUnavailableError } from "../providers/models.ts";
 import { type ResolvedProviderMode, resolveProviderMode } from "../providers/provider-mode.ts";
 import type { GatewayProbeResult, LocalAgentContext } from "../records.ts";
 import { buildAgentRuntimeEnv, writeAgentEnvFile } from "../work-dir/agent-env.ts";
@@ -174,7 +174,7 @@ async function createOpenCodeRuntime(
       const cliToken = newestToken(shared.envFilePath) ?? context.cliToken;
       const now = await request.probeGateway({ ...context, cliToken });
       const isDown = now._tag === "unavailable" && !now.isRateLimited;
-      return isDown ? modelUnavailable(byokFallbackPolicyFor(now)) : undefined;
+      return isDown ? modelUnavailableError(byokFallbackPolicyFor(now)) : undefined;
     },
   });
   console.log("[LocalAgentServer] OpenCode AI SDK provider created", {

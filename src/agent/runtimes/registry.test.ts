@@ -9,7 +9,7 @@ import type { LocalAgentContext } from "../records.ts";
 import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import type { LocalAgentRuntime, RuntimeMode } from "./records.ts";
 import { LocalAgentRuntimeRegistry } from "./registry.ts";
-import { registryOver } from "./testing/scripted-creation.ts";
+import { createScriptedRegistry } from "./testing/scripted-creation.ts";
 import {
   setUpTestAgentApplication,
   testContext,
@@ -23,7 +23,7 @@ function startRegistry(files: Readonly<Record<string, string>> = {}) {
   const { temporary, userData } = setUpTestAgentApplication();
   writeFiles(join(userData, OPENCODE_DATA), files);
   const create = vi.fn<() => object | Promise<object>>(() => ({}));
-  const server = ManagedRuntime.make(registryOver(create));
+  const server = ManagedRuntime.make(createScriptedRegistry(create));
   const stop = () => server.dispose();
   onTestFinished(stop);
   const registry = server.runSync(LocalAgentRuntimeRegistry);

@@ -2,7 +2,7 @@
 import { chmod, mkdir, open, writeFile } from "node:fs/promises";
 import { delimiter, extname, join } from "node:path";
 import { agentApplication } from "../application.ts";
-import { firstExisting, foldersUpFrom } from "./shipped-files.ts";
+import { firstExistingPath, foldersUpFrom } from "./shipped-files.ts";
 
 export const keltoFolderOf = (workDir: string) => join(workDir, ".local-bin");
 
@@ -36,7 +36,7 @@ function resolveKeltoCliEntry(): string | undefined {
   const inCheckout = foldersUpFrom(mainScripts).map((folder) =>
     join(folder, "packages/kelto-cli/dist/index.mjs"),
   );
-  return firstExisting([join(resources, "bin", "kelto"), ...(isPackaged ? [] : inCheckout)]);
+  return firstExistingPath([join(resources, "bin", "kelto"), ...(isPackaged ? [] : inCheckout)]);
 }
 
 async function cliCommand(cli: string | undefined): Promise<string[] | undefined> {
@@ -82,7 +82,7 @@ function findNode(): string | undefined {
     "/usr/bin",
     ...onPath,
   ];
-  return firstExisting(folders.map((folder) => join(folder, "node")));
+  return firstExistingPath(folders.map((folder) => join(folder, "node")));
 }
 
 const doubleQuoted = (path: string) => `"${path.replaceAll(/[\\$`"]/g, "\\$&")}"`;

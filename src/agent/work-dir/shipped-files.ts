@@ -2,7 +2,8 @@
 import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 
-export const firstExisting = (paths: readonly string[]) => paths.find((path) => existsSync(path));
+export const firstExistingPath = (paths: readonly string[]) =>
+  paths.find((path) => existsSync(path));
 
 /** The folder and those above it, nearest first, without the root of the file system. */
 export function foldersUpFrom(folder: string): string[] {

@@ -4,7 +4,7 @@ import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
 import { agentApplication } from "../application.ts";
-import { firstExisting } from "./shipped-files.ts";
+import { firstExistingPath } from "./shipped-files.ts";
 
 export interface CustomSkill {
   readonly id: string;
@@ -41,7 +41,7 @@ export async function placeSkills(
 /** A skill that cannot be linked is only logged. */
 async function linkEnabledSkills(skillsTarget: string, enabled: readonly string[]): Promise<void> {
   const candidates = skillsSourceCandidates();
-  const skillsSource = firstExisting(candidates);
+  const skillsSource = firstExistingPath(candidates);
   let linkedSkillCount = 0;
   if (skillsSource === undefined) {
     console.warn("[LocalAgentServer] Skills directory not found, skipping", {
@@ -111,7 +111,7 @@ export async function linkPiSkills(workDir: string): Promise<void> {
 }
 
 /** The folder of the skills that ship with the application. */
-export const resolveSkillsSource = () => firstExisting(skillsSourceCandidates());
+export const resolveSkillsSource = () => firstExistingPath(skillsSourceCandidates());
 
 function skillsSourceCandidates(): string[] {
   const { isPackaged, resources, mainScripts } = agentApplication();

@@ -4,7 +4,7 @@ import { isObjectRecord } from "../../base/untyped-values.ts";
 import { createHostFetchRejection } from "../../dcp/host-fetch/render.ts";
 import type { Port } from "../../platform/desktop.ts";
 import { DcpEgressBridgeError, DcpEgressBridgeRequest } from "../protocol.ts";
-import { type DcpHostEgress, knownFailure } from "./broker.ts";
+import { type DcpHostEgress, failureForPlugin } from "./broker.ts";
 
 /** Gives the function that closes it; answers that come later are dropped. */
 export function openEgressBridge(port: Port, broker: Pick<DcpHostEgress, "execute">): () => void {
@@ -40,5 +40,5 @@ async function execute(message: unknown, broker: Pick<DcpHostEgress, "execute">)
 }
 
 function toEgressBridgeError(error: unknown) {
-  return Schema.encodeSync(DcpEgressBridgeError)(knownFailure(error));
+  return Schema.encodeSync(DcpEgressBridgeError)(failureForPlugin(error));
 }

@@ -113,7 +113,7 @@ export function createDcpHostEgress(dependencies: DcpHostEgressDependencies): Dc
         audit("secret_egress_completed", { destinationHost, status: response.status });
         return response;
       } catch (error) {
-        const failure = knownFailure(error);
+        const failure = failureForPlugin(error);
         const where = failure.host === undefined ? {} : { destinationHost: failure.host };
         if (failure._tag === "DcpHostFetchRejectedError") {
           audit("secret_egress_denied", { ...where, reason: failure.reason });
@@ -132,7 +132,7 @@ export function createDcpHostEgress(dependencies: DcpHostEgressDependencies): Dc
 }
 
 /** Of an unexpected failure nothing goes to the plugin: its text may hold anything. */
-export function knownFailure(error: unknown): typeof DcpEgressBridgeError.Type {
+export function failureForPlugin(error: unknown): typeof DcpEgressBridgeError.Type {
   return error instanceof DcpHostFetchRejectedError ||
     error instanceof DcpSecretHostApprovalRequiredError
     ? error

@@ -1,7 +1,7 @@
 /** Helper processes: forked Node.js processes with the environment they are given and no more. */
 import { fork } from "node:child_process";
 import { constants } from "node:os";
-import { endWithMain } from "../../base/end-with-main.ts";
+import { killWhenMainEnds } from "../../base/when-main-ends.ts";
 import type { HelperEvents, HelperOptions, HelperProcess, Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { type Handover, PortRelay } from "../port-relay.ts";
@@ -37,7 +37,7 @@ export function startHelper(options: HelperOptions): HelperProcess {
       ...(options.runsUntrustedScripts === true ? UNTRUSTED : []),
     ],
   });
-  endWithMain(child);
+  killWhenMainEnds(child);
   const listeners = new Listeners<HelperEvents>();
   // Sending to a process that has ended is no failure: its end is an event.
   const send = (message: unknown) => void child.send(message as object, () => {});

@@ -1,7 +1,7 @@
 /** The system's own pickers of files and folders, reached through the command that the desktop has. */
 import { spawn } from "node:child_process";
-import { endWithMain } from "../../base/end-with-main.ts";
 import { findOnPath } from "../../base/find-on-path.ts";
+import { killWhenMainEnds } from "../../base/when-main-ends.ts";
 
 export interface PickerOptions {
   readonly kind: "file" | "folder";
@@ -78,7 +78,7 @@ function anyCasePattern(extension: string): string {
 function pick(command: string, args: string[], signal: AbortSignal): Promise<string | null> {
   return new Promise((resolve, reject) => {
     const picker = spawn(command, args, { stdio: ["ignore", "pipe", "ignore"], signal });
-    endWithMain(picker);
+    killWhenMainEnds(picker);
     let text = "";
     picker.stdout.setEncoding("utf8").on("data", (chunk: string) => (text += chunk));
     picker.on("error", (error) => (signal.aborted ? resolve(null) : reject(error)));

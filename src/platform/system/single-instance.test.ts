@@ -16,7 +16,7 @@ beforeEach(() => {
   const module = new URL("./single-instance.ts", import.meta.url);
   writeFileSync(
     program,
-    `import { claimSingleInstance, stopTakingLaunches } from ${JSON.stringify(module)};
+    `import { claimSingleInstance, stopAcceptingLaunches } from ${JSON.stringify(module)};
     const [waitMs, ...args] = process.argv.slice(2);
     if (args[0] === "patient") Date.now = () => 0; // its time to hand over never ends
     const onLaunch = (args) => process.send(args);
@@ -24,7 +24,7 @@ beforeEach(() => {
     process.send(isHolder);
     if (!isHolder) process.exit();
     process.on("message", (order) => {
-      if (order === "end") stopTakingLaunches();
+      if (order === "end") stopAcceptingLaunches();
       process.send(order);
       if (order === "hang") Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0);
     });`,

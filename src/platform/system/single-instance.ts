@@ -51,7 +51,7 @@ export function claimSingleInstance(options: {
 }
 
 /** Later launches wait for the end of this process. Does nothing unless it is the holder. */
-export function stopTakingLaunches(): void {
+export function stopAcceptingLaunches(): void {
   if (held === undefined) return;
   held.isEnding = true;
   try {

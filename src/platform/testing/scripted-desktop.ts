@@ -227,7 +227,7 @@ function createScriptedApp(
     scriptRuntime: { executable: process.execPath, env: {} },
     claimSingleInstance: () => isOnlyInstance,
     runningElsewhereSince: () => (isOnlyInstance ? undefined : createdAt),
-    stopTakingLaunches() {},
+    stopAcceptingLaunches() {},
     whenReady: () => (isOnlyInstance ? Promise.resolve() : new Promise(() => {})),
     quit,
     exit(code) {

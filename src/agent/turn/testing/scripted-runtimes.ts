@@ -2,7 +2,7 @@
 import { EventEmitter, on } from "node:events";
 import type { LanguageModelV3CallOptions, LanguageModelV3StreamPart } from "@ai-sdk/provider";
 import { MockLanguageModelV3 } from "ai/test";
-import { registryOver } from "../../runtimes/testing/scripted-creation.ts";
+import { createScriptedRegistry } from "../../runtimes/testing/scripted-creation.ts";
 
 export type ModelCall = ReturnType<typeof createModelCall>;
 
@@ -69,7 +69,7 @@ export function scriptRuntimes() {
   };
   const noteAnswer = async (...given: unknown[]) => void script.questionAnswers.push(given);
 
-  const registry = registryOver(async () => {
+  const registry = createScriptedRegistry(async () => {
     await script.beforeCreation();
     return {
       fetchedFiles: new Map(),

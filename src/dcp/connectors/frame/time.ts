@@ -16,14 +16,14 @@ export function parseIsoInstant(text: string): number | undefined {
 
 /** ISO text in UTC, or null for an instant outside the years 0 to 9999. */
 export function isoTimestamp(milliseconds: number): string | null {
-  return isDatable(milliseconds) ? new Date(milliseconds).toISOString() : null;
+  return isRepresentableDate(milliseconds) ? new Date(milliseconds).toISOString() : null;
 }
 
 export function isoDate(milliseconds: number): string | null {
   return isoTimestamp(milliseconds)?.slice(0, 10) ?? null;
 }
 
-export function isDatable(milliseconds: number): boolean {
+export function isRepresentableDate(milliseconds: number): boolean {
   return -62_167_219_200_000 <= milliseconds && milliseconds < 253_402_300_800_000;
 }
 

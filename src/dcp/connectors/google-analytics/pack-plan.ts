@@ -4,7 +4,7 @@ import type { FirstPartyContext } from "../frame/connector.ts";
 import { connectionSettings } from "../frame/credentials.ts";
 import { expiringFingerprint } from "../frame/request-identity.ts";
 import { withSecretSpan } from "../frame/secrecy.ts";
-import { isDatable, isoDate, zoneOffset } from "../frame/time.ts";
+import { isoDate, isRepresentableDate, zoneOffset } from "../frame/time.ts";
 import { dateWindows } from "./date-windows.ts";
 import { GoogleAnalyticsError } from "./errors.ts";
 import type { PackReportInput } from "./input.ts";
@@ -77,7 +77,7 @@ export const resolveExecution = Effect.fn("gaPackReport.resolveExecution")(funct
     );
   }
   const now = context.now.getTime();
-  const referenceDate = isDatable(now) && isoDate(now + offsetAt(now));
+  const referenceDate = isRepresentableDate(now) && isoDate(now + offsetAt(now));
   if (!referenceDate)
     return yield* refusal(
       "InvalidReferenceDate",

@@ -4,10 +4,10 @@ import { toSnakeCase } from "../../kit/tabular-schema.ts";
 import { columnNamer } from "../frame/columns.ts";
 import {
   DAY_MS,
-  type ZoneOffset,
-  isDatable,
   isoDate,
   isoTimestamp,
+  isRepresentableDate,
+  type ZoneOffset,
   zoneOffset,
 } from "../frame/time.ts";
 
@@ -104,7 +104,7 @@ function serialToDate(serial: number): string | null {
 
 function serialToTimestamp(serial: number, offsetAt: ZoneOffset): string | null {
   const wallClock = Math.round((SERIAL_DAY_0 + serial * DAY_MS) / 1_000) * 1_000;
-  if (!isDatable(wallClock)) return null;
+  if (!isRepresentableDate(wallClock)) return null;
   // The first answer only comes near the instant, which may lie on the other side of a change.
   return isoTimestamp(wallClock - offsetAt(wallClock - offsetAt(wallClock)));
 }
