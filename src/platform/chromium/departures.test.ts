@@ -1,7 +1,7 @@
 import { PassThrough } from "node:stream";
 import { setImmediate } from "node:timers/promises";
 import { expect, it, vi } from "vitest";
-import type { BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
 import { watchDepartures } from "./departures.ts";
 import { openDevToolsPipe } from "./devtools-pipe.ts";
 

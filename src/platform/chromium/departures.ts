@@ -2,7 +2,7 @@
  * Asks a page's policy, once, before its top frame goes elsewhere. Most departures are held by their
  * request (`navigation.ts`) or by the frame guard. Here are also those that neither can hold.
  */
-import type { BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { canBeShown } from "./profile.ts";
 

@@ -6,7 +6,7 @@ import type { Bounds } from "../desktop.ts";
 import { findPicker, type PickerOptions } from "../system/pickers.ts";
 import { openTestWindows } from "../testing/test-window.ts";
 import type { ChromiumWindow } from "./app-window.ts";
-import type { BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
 import { createDialogs } from "./dialogs.ts";
 
 describe("dialogs in the browser", () => {

@@ -1,6 +1,7 @@
 /** Where pages may go: every document is asked for here before its request leaves the browser. */
 import type { Protocol } from "devtools-protocol";
-import type { Browser, BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
+import type { Browser } from "./browser.ts";
 import { watchDepartures, type Departures } from "./departures.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { canBeShown } from "./profile.ts";

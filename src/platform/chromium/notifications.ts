@@ -4,7 +4,8 @@
  */
 import type { Desktop } from "../desktop.ts";
 import type { ChromiumWindows } from "./app-window.ts";
-import { bypassServiceWorkers, type Browser } from "./browser.ts";
+import { bypassServiceWorkers } from "./browser-windows.ts";
+import type { Browser } from "./browser.ts";
 import { callText } from "./call-text.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 

@@ -9,7 +9,7 @@ import { Listeners } from "../listeners.ts";
 import type { Letter, LetterHead, Letters } from "../page-channels.ts";
 import { makeValuePacker } from "../page-values.ts";
 import { PortRelay } from "../port-relay.ts";
-import type { BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
 import { callText } from "./call-text.ts";
 import { serveLargeValues } from "./large-values.ts";
 import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";

@@ -2,7 +2,8 @@
 import type { Page, PageEvents, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { PageCalls } from "../page-channels.ts";
-import type { Browser, BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
+import type { Browser } from "./browser.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import type { FrameNotice, MenuPlace } from "./frame-notice.ts";
 import type { Navigation } from "./navigation.ts";

@@ -1,6 +1,6 @@
 import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import type { BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
 import { openDevToolsPipe } from "./devtools-pipe.ts";
 import { watchSilence } from "./silent-pages.ts";
 

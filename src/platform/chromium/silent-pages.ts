@@ -2,7 +2,7 @@
  * Notices a page that has stopped answering, as in an endless loop. Nobody could close its window then:
  * the browser waits for the page, and gives up only where nobody speaks with the page as we do.
  */
-import type { BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 
 const BEAT_MS = 5_000;

@@ -1,7 +1,8 @@
 /** What holds for all pages of the browser: response headers, permissions, cookies, requests. */
 import type { Protocol } from "devtools-protocol";
 import type { Cookie, HeaderValues, SentRequest, WebSession } from "../desktop.ts";
-import type { Browser, BrowserWindow } from "./browser.ts";
+import type { BrowserWindow } from "./browser-windows.ts";
+import type { Browser } from "./browser.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 import { watchDownloads } from "./downloads.ts";
 import { matchesPattern } from "./url-pattern.ts";
