@@ -1,4 +1,6 @@
-/** Desktop entries tell a Linux system how an application looks, and which command opens a URL scheme. */
+/**
+ * Desktop entries tell a Linux system how an application looks, and which command opens its links.
+ */
 import { execFile } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -8,15 +10,17 @@ import { promisify } from "node:util";
 const run = promisify(execFile);
 const COMMAND = { timeout: 10_000 };
 
-/** The entry's text. Fails for a command with control characters, which could add lines to it. */
+/**
+ * Returns the entry's text. Throws if the command has control characters, which could add lines.
+ */
 export function desktopEntry(application: {
   readonly name: string;
   readonly comment?: string;
   readonly icon?: string;
   readonly category?: string;
-  /** Of its windows. */
+  /** The window class of the application's windows. */
   readonly windowClass?: string;
-  /** Of the links that it opens. */
+  /** The URL scheme of the links that the application opens. */
   readonly scheme?: string;
   readonly command: readonly string[];
 }): string {
@@ -40,13 +44,13 @@ export function desktopEntry(application: {
   ].join("\n");
 }
 
-/** Where a user's own entries lie. */
+/** Returns the folder of the user's own desktop entries. */
 export function applicationsFolder(): string {
   const data = process.env["XDG_DATA_HOME"] || join(homedir(), ".local", "share");
   return join(data, "applications");
 }
 
-/** Writes the entry and makes it the scheme's handler. Fails as `xdg-mime` does. */
+/** Writes the entry and makes it the scheme's handler. Fails if `xdg-mime` fails. */
 export async function installLinkHandler(
   file: string,
   entry: string,
@@ -59,7 +63,7 @@ export async function installLinkHandler(
   await run("xdg-mime", ["default", basename(file), `x-scheme-handler/${scheme}`], COMMAND);
 }
 
-/** Not every system has the command, and none needs it to find the handler. */
+/** Never fails. Some systems lack the command, and none needs it to find the handler. */
 export async function updateDesktopDatabase(folder: string): Promise<void> {
   await run("update-desktop-database", [folder], COMMAND).catch(() => {});
 }
@@ -68,8 +72,9 @@ function quoteDesktopExecArgument(text: string): string {
   // oxlint-disable-next-line no-control-regex
   if (/[\0-\x1f\x7f]/.test(text))
     throw new Error("desktop protocol command contains control characters");
-  // Without a desktop environment, xdg-open understands no quotes.
+  // Without a desktop environment, xdg-open does not understand quotes, so simple words get none.
   if (/^[\p{L}\p{M}\p{N}_@+=:,./-]+$/u.test(text)) return text;
   const quoted = text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&");
-  return `"${quoted.replaceAll("\\", "\\\\")}"`; // the entry's own escapes are read first
+  // Escaped again, because the entry's own escapes are read first.
+  return `"${quoted.replaceAll("\\", "\\\\")}"`;
 }

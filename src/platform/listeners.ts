@@ -1,17 +1,17 @@
-/** The listeners of one object, by event. */
+/** The event listeners of one object. */
 import type { Cancelable, Stop } from "./desktop.ts";
 
 export class Listeners<Events extends object> {
   readonly #added = new Map<keyof Events, Set<{ call(event: never): void }>>();
 
   on<E extends keyof Events>(event: E, listener: (event: Events[E]) => void): Stop {
-    const entry = { call: listener }; // the same function may listen twice
+    const entry = { call: listener }; // the same function may be added twice
     const entries = this.#added.get(event) ?? new Set();
     this.#added.set(event, entries.add(entry));
     return () => void entries.delete(entry);
   }
 
-  /** A listener that fails stops neither the others nor the caller; its error ends up as uncaught. */
+  /** If a listener throws, the others still run. The error is thrown later, as an uncaught one. */
   emit<E extends keyof Events>(event: E, value: Events[E]): void {
     for (const entry of Array.from(this.#added.get(event) ?? [])) {
       try {
@@ -24,7 +24,7 @@ export class Listeners<Events extends object> {
     }
   }
 
-  /** Answers whether a listener cancelled what the event announces. */
+  /** Returns whether a listener cancelled what the event announces. */
   emitCancelable<E extends keyof Events>(
     event: E,
     value: Omit<Events[E], keyof Cancelable>,

@@ -1,14 +1,14 @@
 /**
- * What the application's bridge script finds in its own world of the window, as the global
- * `pageBridge`. The script's folder does not import this file: it declares the members that it uses,
- * and this object fits by shape.
+ * The global `pageBridge`, with which the application's bridge script reaches the main process. The
+ * script's folder does not import this file: it declares the members that it uses.
  */
 export interface PageBridge {
   readonly pageArguments: readonly string[];
-  invoke(channel: string, ...values: unknown[]): Promise<unknown>; // fails with the main process's message
+  // A failure has the main process's message.
+  invoke(channel: string, ...values: unknown[]): Promise<unknown>;
   send(channel: string, ...values: unknown[]): void;
   on(channel: string, listener: (message: PageMessage) => void): () => void;
-  expose(globalName: string, api: object): void; // values, functions and groups of them
+  expose(globalName: string, api: object): void; // values, functions and nested objects of them
   pathOfFile(file: File): Promise<string>; // "" for a file that the page made itself
 }
 export interface PageMessage {

@@ -1,4 +1,4 @@
-/** The channels on which pages call the main process, for all pages together. */
+/** The channels on which pages call the main process. All pages share them. */
 import { errorMessage } from "../base/error-cause.ts";
 import type { PageChannels, Sender, Stop } from "./desktop.ts";
 import { Listeners } from "./listeners.ts";
@@ -6,11 +6,11 @@ import { Listeners } from "./listeners.ts";
 type Answer = (sender: Sender, ...values: unknown[]) => unknown;
 
 export type LetterHead = readonly [kind: string, ...unknown[]];
-/** What a page's document sends to the main process. */
+/** A message from a page's document to the main process. */
 export interface Letter {
   readonly head: readonly unknown[];
   readonly values: readonly unknown[];
-  /** Lost when the document that wrote the letter is gone. */
+  /** Has no effect if the document that sent the message is gone. */
   readonly reply: (head: LetterHead, values: readonly unknown[]) => void;
 }
 export interface Letters {
@@ -18,11 +18,13 @@ export interface Letters {
 }
 
 export interface PageCalls extends PageChannels {
-  /** `sender` answers from the browser's own records, never from what the page says. */
+  /** `sender` must return what the browser knows about the page, never what the page says. */
   serve(link: Letters, sender: () => Sender): void;
 }
 
-/** A failure can repeat its payload, which has any size. */
+/**
+ * Length limit of an error message. It may quote the values of the call, which can have any size.
+ */
 const LONGEST_FAILURE = 65_536;
 
 export function createPageChannels(): PageCalls {

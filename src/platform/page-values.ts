@@ -1,15 +1,19 @@
 /**
- * Packs values for the road between the page and the main process: a JSON text, with the bytes
- * beside it and a list of the places of all that JSON does not know.
+ * Values as they are sent between the page and the main process: a JSON text, which also lists the
+ * values that JSON cannot express, and the bytes beside it.
  */
 export interface PackedValues {
   readonly text: string;
   readonly bytes: readonly Uint8Array<ArrayBuffer>[];
 }
 
-/** Also travels to the page as text: it may use only its arguments and the browser's globals. */
+/**
+ * Also sent to the page as source text, so it may use only its arguments and the browser's globals.
+ */
 export function makeValuePacker() {
-  /** Where it stands, what it is, and its text or the number of its bytes. */
+  /**
+   * A value that JSON cannot express: its place, its type, and its text or the index of its bytes.
+   */
   type Special = readonly [path: readonly (string | number)[], kind: string, content?: unknown];
 
   const pack = (values: readonly unknown[]): PackedValues => {
@@ -67,7 +71,7 @@ export function makeValuePacker() {
     }
     return list;
   };
-  /** A forged place such as `__proto__` must not lead out of the message. */
+  /** Throws for a place outside the message, such as a forged `__proto__`. */
   const ownMember = (holder: unknown, key: string | number): unknown => {
     if (typeof holder !== "object" || holder === null || !Object.hasOwn(holder, key)) {
       throw new TypeError("A message names a place that it does not have");

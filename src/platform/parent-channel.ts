@@ -1,4 +1,4 @@
-/** The helper's side of its channel to the main process. For entry files of helpers. */
+/** A helper's end of its channel to the main process. Used by the entry files of helpers. */
 import type { ParentChannel, ParentMessage } from "./desktop.ts";
 import { Listeners } from "./listeners.ts";
 import { isHandover, PortRelay } from "./port-relay.ts";
@@ -7,8 +7,8 @@ import { createPortPair } from "./ports.ts";
 let opened: ParentChannel | undefined;
 
 /**
- * Nothing in a process that was not started as a helper. From the first call on, the helper ends
- * with the main process.
+ * Returns undefined in a process that was not started as a helper. From the first call on, the
+ * helper ends when the main process ends.
  */
 export function parentChannel(): ParentChannel | undefined {
   if (process.send === undefined) return undefined;
@@ -19,10 +19,10 @@ function open(): ParentChannel {
   const listeners = new Listeners<{ message: ParentMessage }>();
   const send = (message: unknown) => void process.send?.(message, undefined, undefined, () => {});
   const relay = new PortRelay(send);
-  // Not process.exit(): a busy isolate can hold it up.
+  // Not process.exit(), which a busy isolate can delay.
   const end = () => process.kill(process.pid, "SIGKILL");
   process.on("disconnect", end);
-  if (!process.connected) end(); // it went while this helper was loading
+  if (!process.connected) end(); // the main process ended while this helper was loading
 
   const receive = (message: unknown) => {
     if (relay.receive(message)) return;
@@ -37,7 +37,7 @@ function open(): ParentChannel {
   return {
     postMessage: send,
     on(event, listener) {
-      // Node.js keeps the messages until somebody listens.
+      // Node.js holds messages back until there is a listener.
       if (!process.listeners("message").includes(receive)) process.on("message", receive);
       return listeners.on(event, listener);
     },

@@ -1,11 +1,11 @@
 /**
- * Carries ports over the message channel to a helper or a page. A port stays where it was made;
- * the other side gets one of its own, and both are joined under a number. All other messages
- * cross the channel unchanged, so a helper can also be driven by a plain `fork`.
+ * Passes ports to a helper or a page, whose channel carries only messages. A port stays in its own
+ * process. The other side gets another port, and both are connected under a common number. All
+ * other messages cross the channel unchanged, so a helper also works with a plain `fork`.
  */
 import type { Port } from "./desktop.ts";
 
-/** Marks the letters of this file. No message of the application has a member of this name. */
+/** Marks the messages between connected ports. No message of the application has such a member. */
 const PORT = "port:number";
 
 export interface PortLetter {
@@ -28,7 +28,7 @@ export class PortRelay {
     this.#send = send;
   }
 
-  /** Joins a port of this process with the one that has the same number in the other. */
+  /** Connects a port of this process with the one that has the same number in the other process. */
   join(number: number, port: Port): void {
     this.#ports.set(number, port);
     port.on("message", (value) => this.#send({ [PORT]: number, value }));
@@ -38,7 +38,7 @@ export class PortRelay {
     port.start();
   }
 
-  /** Answers whether the message was for a port. */
+  /** Returns whether the message was for a port. */
   receive(message: unknown): boolean {
     if (typeof message !== "object" || message === null || !(PORT in message)) return false;
     const letter = message as PortLetter;
@@ -52,7 +52,7 @@ export class PortRelay {
     return true;
   }
 
-  /** For the end of the other side. */
+  /** Must be called when the other side has ended. */
   closeAll(): void {
     for (const port of this.#ports.values()) port.close();
     this.#ports.clear();

@@ -20,12 +20,12 @@ function asPort(port: MessagePort): Port {
     start() {
       if (port.listenerCount("message") > 0) return;
       port.on("message", (value) => listeners.emit("message", value)); // starts the delivery
-      port.unref(); // an open port alone keeps no process alive
+      port.unref(); // an open port alone must not keep the process running
     },
     close: () => port.close(),
     on(event: "message" | "close", listener: (value: unknown) => void) {
       const stop = listeners.on(event, listener);
-      // A port can end while it waits for the process or page that is to get it.
+      // The port may have closed on its way to the process or page that adds this listener.
       if (event === "close" && isClosed) queueMicrotask(() => listener(undefined));
       return stop;
     },

@@ -1,6 +1,6 @@
 /**
- * The order in which an application ends: the quit is requested, the windows close, the application
- * is quitting, it ends. At the first and the third step it may hold the quit and ask again later.
+ * The steps in which an application ends: "quitRequested" is raised, the windows close, "quitting"
+ * is raised, the process exits. The application can cancel either event, and quit again later.
  */
 import type { AppEvents } from "./desktop.ts";
 import type { Listeners } from "./listeners.ts";
@@ -18,7 +18,7 @@ export function createQuitOrder(
   return {
     quit() {
       if (isQuitting) return;
-      isQuitting = true; // a listener may ask again
+      isQuitting = true; // a listener may call `quit` too
       isQuitting = !events.emitCancelable("quitRequested", {});
       if (!isQuitting) return;
       void steps.closeWindows().finally(() => {

@@ -68,7 +68,8 @@ it("reports the console as the page wrote it, and keeps the browser's own keys a
   await press(window, "P");
   await press(window, "C");
   const erase = process.platform === "darwin" ? "Backspace" : "Delete";
-  for (const shown of [`Shift+${erase}`, "Shift+Escape"]) await press(window, shown); // its data, its processes
+  // In a browser, these keys open its data and its task manager.
+  for (const shown of [`Shift+${erase}`, "Shift+Escape"]) await press(window, shown);
   await press(window, "Escape");
   const prevented = await runInPage(window, "return pressed.map((key) => key.defaultPrevented)");
   expect(prevented).toEqual([true, false, true, true, false]);

@@ -15,7 +15,10 @@ export interface ChromiumWindow extends AppWindow {
 export interface ChromiumWindows extends Windows {
   open(options: WindowOptions): ChromiumWindow;
   readonly all: readonly ChromiumWindow[];
-  /** Hears of each key that is pressed with the command key, as "CommandOrControl+Shift+L". */
+  /**
+   * Adds a listener for keys that are pressed with Ctrl or Command, as in
+   * "CommandOrControl+Shift+L".
+   */
   onKeys(listener: (keys: string) => void): Stop;
 }
 
@@ -43,7 +46,7 @@ export function createWindows(
       const { icon } = options;
       if (icon !== undefined) window.on("readyToShow", () => showIcon(icon));
       window.page.on("closed", () => {
-        if (windows.size === 0) onAllClosed(); // after all that hear of the window's end
+        if (windows.size === 0) onAllClosed(); // after all listeners for the window's end
       });
       return window;
     },
@@ -89,14 +92,14 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
       const normal = { windowState: "normal" } as const;
       await devTools.send("Browser.setWindowBounds", { windowId, bounds: normal });
     }
-    await devTools.send("Page.bringToFront"); // without it the document has no focus
+    await devTools.send("Page.bringToFront"); // gives the document the keyboard focus
   };
   const reportReady = async () => {
     const { placed } = await opening;
     await placed;
     if (!page.isClosed) events.emit("readyToShow", undefined);
   };
-  /** What fails here fails only because the window is gone. */
+  /** Ignores the failure of a step, which only means that the window is gone. */
   const attempt = (work: Promise<unknown>) => void work.catch(() => {});
 
   const page = createPage(surroundings, opening, {
@@ -107,7 +110,8 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
     onFirstDocument: () => attempt(reportReady()),
   });
   page.on("closed", () => {
-    events.emit("closing", undefined); // the user closes it without asking here first
+    // Only now, because the browser does not ask us before it closes a window.
+    events.emit("closing", undefined);
     events.emit("closed", undefined);
   });
 
@@ -119,7 +123,7 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
     get bounds() {
       return bounds;
     },
-    // The browser shows its windows at once, so only the focus is left to do.
+    // The browser has already shown the window, so only the focus is missing.
     show: ({ focus } = { focus: true }) => {
       if (focus) attempt(restoreAndFocus());
     },

@@ -1,6 +1,6 @@
 /**
- * Script text that calls a function with plain values and other functions. What travels this way may
- * use only its arguments and the globals of the place where it runs.
+ * Returns script text that calls a function with plain values and other functions. All of them are
+ * sent as source text, so they may use only their arguments and the globals of the page.
  */
 export function callText<V extends readonly unknown[]>(
   fn: (...values: V) => void,

@@ -1,6 +1,7 @@
 /**
- * Asks a page's policy, once, before its top frame goes elsewhere. Most departures are held by their
- * request (`navigation.ts`) or by the frame guard. Here are also those that neither can hold.
+ * Asks the application once before a page's top frame goes to another address. Usually the request
+ * of the new document is held for that (`navigation.ts`), or the frame guard stops the page. This
+ * file also handles the cases in which neither can.
  */
 import type { BrowserWindow } from "./browser-windows.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
@@ -8,23 +9,26 @@ import { canBeShown } from "./profile.ts";
 
 export interface Departures {
   /**
-   * Loads an address without asking the policy, and completes when the document has run its first
-   * scripts.
+   * Loads an address without asking the application first. Resolves when the document is parsed and
+   * has run its first scripts.
    */
   readonly load: (url: string) => Promise<void>;
-  /** For the request of a document. */
+  /** Returns whether the request of a document must be stopped. */
   isStopped(url: string, loaderId: string | undefined): boolean;
 }
 
 export interface DepartureSettings {
-  /** The policy; true stops the page. */
+  /** Asks the application. True means that the page must stay. */
   readonly leaves: (url: string) => boolean;
-  /** No document may come before. */
+  /** No document is loaded before this resolves. */
   readonly ready: Promise<unknown>;
   readonly isHeadless: boolean;
 }
 
-/** A later "Leave app?" is about something else, such as the window's closing. */
+/**
+ * How long after a departure a "Leave app?" dialog can belong to it. A later dialog has another
+ * cause, such as closing the window.
+ */
 const QUESTION_MS = 5_000;
 
 const makesRequest = (url: string) => /^(https?|file):/.test(url);
@@ -33,7 +37,10 @@ export function watchDepartures(
   { targetId, devTools, closed, emptyPageMark }: BrowserWindow,
   { leaves, ready, isHeadless }: DepartureSettings,
 ): Departures {
-  /** Where the page is about to go. A verdict is kept, since asking can open another program. */
+  /**
+   * Where the page is about to go. The application's answer is stored, because each time it is
+   * asked, it may open the address in another program.
+   */
   let departure: { url: string; isStopped?: boolean; loaderId?: string } | undefined;
   let departedAt = 0;
   let ownUrl: string | undefined;
@@ -50,16 +57,17 @@ export function watchDepartures(
     const announced = departure?.url === url && departure.loaderId === undefined;
     departure = { ...(announced && departure), url, loaderId };
     departedAt = Date.now();
-    // What the page showed before, it may show again.
+    // Reloads, steps in the history and the application's own loads are always allowed.
     if (navigationType !== "differentDocument" || url === ownUrl) departure.isStopped = false;
     if (url === ownUrl) ownUrl = undefined;
-    // A frame of another site sends the page there, which its guard can only delay.
+    // Without a request, nothing else stops a frame of another site that sends the page away. The
+    // frame guard can only delay it.
     if (!makesRequest(url) && verdict()) devTools.tell("Page.stopLoading");
   });
   devTools.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId !== undefined) return;
     const wasTooLate = departure?.loaderId === frame.loaderId && departure.isStopped === true;
-    if (wasTooLate) comeBack().catch(() => {}); // told as any failed load
+    if (wasTooLate) comeBack().catch(() => {}); // reported like any failed load
     else shownUrl = frame.url + (frame.urlFragment ?? "");
   });
   devTools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -68,9 +76,10 @@ export function watchDepartures(
   devTools.on("Page.javascriptDialogOpening", ({ type }) => {
     if (type === "beforeunload" && Date.now() - departedAt < QUESTION_MS && verdict()) {
       departure = undefined;
-      devTools.tell("Page.handleJavaScriptDialog", { accept: false }); // it stays, so nothing is lost
+      // The page stays, so no unsaved work is lost.
+      devTools.tell("Page.handleJavaScriptDialog", { accept: false });
     } else if (isHeadless) {
-      // Nobody could answer, and the page would stand still.
+      // Without a display, nobody can answer the dialog, and the page would wait for ever.
       const accept = type === "alert" || type === "beforeunload";
       devTools.tell("Page.handleJavaScriptDialog", { accept });
     }
@@ -79,17 +88,19 @@ export function watchDepartures(
   const load = async (address: string) => {
     const url = new URL(address).href;
     if (!canBeShown(url)) throw new Error(`ERR_UNKNOWN_URL_SCHEME: ${address}`);
-    if (!makesRequest(url)) await ready; // a request waits by itself, which saves time at the start
+    // A request is held until then anyway, and starting it early saves time.
+    if (!makesRequest(url)) await ready;
     ownUrl = url;
     const isThere = nextDocument(devTools, emptyPageMark);
     const { errorText, loaderId } = await devTools.send("Page.navigate", { url });
     if (errorText) throw new Error(`${errorText.replace("net::", "")}: ${address}`);
-    const isNewDocument = loaderId !== undefined; // or only another part of the present one
+    const isNewDocument = loaderId !== undefined; // otherwise only the fragment has changed
     if (isNewDocument) await Promise.race([isThere, closed]);
   };
   const comeBack = async () => {
     await load(shownUrl);
-    await devTools.send("Page.resetNavigationHistory"); // or going back would show the refused page
+    // Otherwise the user could go back to the refused page.
+    await devTools.send("Page.resetNavigationHistory");
   };
   return {
     load,
@@ -102,7 +113,10 @@ export function watchDepartures(
   };
 }
 
-/** Also completes when the page's process dies. A new window's empty page may still be on its way. */
+/**
+ * Resolves when the next document is parsed, or the page's process has ended. Ignores the empty
+ * page of a new window, which may load only now.
+ */
 function nextDocument(devTools: DevToolsSession, emptyPageMark: string): Promise<void> {
   return new Promise((resolve) => {
     let isNew = false;

@@ -1,4 +1,4 @@
-/** The life of an application with a real browser. Each application here is a process of its own. */
+/** Starts and ends applications with a real browser. Each application is a process of its own. */
 import { fork, type ChildProcess } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -18,7 +18,9 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
 
-/** Starts an application; `body` finds the `desktop`, its `app`, and functions `tell` and `openWindow`. */
+/**
+ * Starts an application that runs `body`. This can use `desktop`, `app`, `tell` and `openWindow`.
+ */
 function start(body: string, ...args: readonly string[]) {
   const program = join(home, "program.mjs");
   const module = (name: string) => JSON.stringify(new URL(name, import.meta.url));
@@ -58,7 +60,7 @@ function start(body: string, ...args: readonly string[]) {
 const until = (heard: readonly string[], message: string) =>
   expect.poll(() => heard).toContain(message);
 
-/** All that were started with the test's home, browsers and helpers included. */
+/** The processes that were started with the test's home folder, browsers and helpers included. */
 const processesOfTest = () => processesThatUse(home);
 
 const HELPER = `
@@ -190,7 +192,8 @@ describe.runIf(process.platform === "linux")("an application", () => {
     const { heard, exited } = start(body);
     expect(await exited).toBe(7);
     await expect.poll(() => heard.join("")).toBe("starts\nready\nstarts\nready\n");
-    expect(await start(body).exited).toBe(0); // hands over, so the new one holds the lock
+    // It only passes its arguments on, so the relaunched application holds the lock.
+    expect(await start(body).exited).toBe(0);
     await expect.poll(processesOfTest).toEqual([]);
   });
 });

@@ -1,4 +1,4 @@
-/** The desktop over an installed browser of the Chromium family. */
+/** Implements `Desktop` with an installed browser of the Chromium family. */
 import { join } from "node:path";
 import type { Desktop } from "../desktop.ts";
 import { createPageChannels } from "../page-channels.ts";
@@ -20,7 +20,7 @@ import { createWebSession } from "./web-session.ts";
 import { installWindowEntry } from "./window-class.ts";
 
 export interface ChromiumDesktopOptions extends Installation {
-  /** Of a window whose page has not come yet. */
+  /** Background of a window whose page is not loaded yet. */
   readonly backgroundColor: string;
   /** Absent for an installation that does not update itself. */
   readonly updateFeed?: UpdateFeedSettings | undefined;
@@ -41,7 +41,10 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
   });
   let updater: ChromiumUpdater | undefined;
 
-  /** The browser's folder depends on the application's name, which comes later than this object. */
+  /**
+   * Created when first needed: the browser's folder depends on the application's name, which is not
+   * set yet when this object is created.
+   */
   const ui = () => (openedUi ??= openUi());
   let openedUi: ReturnType<typeof openUi> | undefined;
   const openUi = () => {
@@ -70,7 +73,10 @@ export function createChromiumDesktop(options: ChromiumDesktopOptions): Desktop 
     };
   };
 
-  /** One after the other: an application may unregister a scheme just before it registers it. */
+  /**
+   * Runs changes one after the other: the application may unregister a scheme and register it at
+   * once.
+   */
   let schemes: Promise<void> = Promise.resolve();
   const changeSchemes = (change: () => Promise<void>) => {
     schemes = schemes.then(change).catch((error: unknown) => {

@@ -15,7 +15,7 @@ it("loses only the message that is too large, in either direction", async () => 
   };
 
   const answered = devTools.send("Runtime.evaluate", { expression: "" });
-  write(`{"method":"Runtime.bindingCalled","params":`, 540); // more than a string holds
+  write(`{"method":"Runtime.bindingCalled","params":`, 540); // more than fits into a string
   write(`{"id":1,"result":`, 540);
   write(`{"method":"Runtime.bindingCalled","params":`, 0);
   await expect(answered).rejects.toThrow("Runtime.evaluate: too large");

@@ -10,16 +10,16 @@ import { Listeners } from "../listeners.ts";
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
 
-/** The browser as a whole or one page of it. */
+/** Controls the browser as a whole, or one of its pages. */
 export interface DevToolsSession {
   send<C extends keyof Commands>(
     command: C,
     ...params: Commands[C]["paramsType"]
   ): Promise<Commands[C]["returnType"]>;
-  /** For a command whose failure only says that the page or the browser has gone meanwhile. */
+  /** Sends a command and ignores its failure, which only means that the page or browser is gone. */
   tell<C extends keyof Commands>(command: C, ...params: Commands[C]["paramsType"]): void;
   on<E extends keyof Events>(event: E, listener: (event: Events[E][0]) => void): Stop;
-  /** A session that `Target.attachedToTarget` announced here. */
+  /** Returns the session that a `Target.attachedToTarget` event has announced. */
   attached(sessionId: string): DevToolsSession;
 }
 
@@ -38,12 +38,15 @@ interface Waiting {
   readonly reject: (error: Error) => void;
 }
 
-/** The browser ends at a message of 100 MiB. */
+/** Size limit for messages to the browser, which would exit at one of 100 MiB. */
 const MOST_BYTES_OUT = 96 * 2 ** 20;
-/** Below the longest string, and above a page's longest letter with each character escaped. */
+/**
+ * Size limit for messages from the browser. It is below the longest string that Node.js allows, and
+ * above the longest message of a page with each character escaped.
+ */
 const MOST_BYTES_IN = 400 * 2 ** 20;
 
-/** Answers the session of the browser as a whole. */
+/** Returns the session for the browser as a whole. */
 export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): DevToolsSession {
   const waiting = new Map<number, Waiting>();
   const sessions = new Map<string | undefined, ReturnType<typeof makeSession>>();
@@ -77,7 +80,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
     return known;
   };
 
-  /** For calls that get no answer any more. */
+  /** Rejects the calls that will get no answer any more. */
   const fail = (isLost: (call: Waiting) => boolean, reason: string) => {
     for (const [id, call] of waiting) {
       if (!isLost(call)) continue;
@@ -101,7 +104,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
     else call?.resolve(result as never);
   };
 
-  /** An event is lost; an answer fails its call. */
+  /** Handles a message that is too large: an event is dropped, and an answer rejects its call. */
   const drop = (beginning: string) => {
     const id = /^\{"id":(\d+)/.exec(beginning)?.[1];
     if (id !== undefined) return receive({ id: Number(id), error: { message: "too large" } });
@@ -109,7 +112,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
     console.warn("[renderer] an oversized event of the browser was dropped:", event);
   };
 
-  let pieces: Buffer[] = []; // of a message that has not ended yet, joined once
+  let pieces: Buffer[] = []; // of an incomplete message, joined when its end arrives
   let size = 0;
   const gather = (piece: Buffer) => {
     size += piece.length;
@@ -133,7 +136,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
     fail(() => true, "the browser has ended");
   };
   fromBrowser.on("close", end).on("error", end);
-  toBrowser.on("error", end); // a write after the browser's end
+  toBrowser.on("error", end); // something was written after the browser's end
 
   return sessionOf(undefined).session;
 }

@@ -26,14 +26,16 @@ it("names a download that fails, and none that a person cancels", async () => {
     const window = test.open();
     await window.page.load(test.site);
     const all = await test.browser.start();
-    const downloadPath = temporaryFolder(); // nobody could choose one here
+    // Without it, the browser would ask the user for a folder.
+    const downloadPath = temporaryFolder();
     const behavior = { behavior: "allow", downloadPath, eventsEnabled: true } as const;
     await all.send("Browser.setDownloadBehavior", behavior);
     all.on("Browser.downloadWillBegin", ({ guid, suggestedFilename }) => {
       if (suggestedFilename === "endless.bin") all.tell("Browser.cancelDownload", { guid });
     });
     for (const path of ["/endless", "/broken"]) {
-      await window.page.load(`${test.site}${path}`).catch(() => {}); // it stays where it was
+      // A download does not leave the current page.
+      await window.page.load(`${test.site}${path}`).catch(() => {});
     }
     await expect.poll(() => heard.length).toBe(1);
     expect(heard).toMatchObject([{ file: "broken.bin", reason: /./ }]);

@@ -1,6 +1,6 @@
 /**
- * Tells of downloads that failed. The browser's events do not tell these from what a person cancels, but
- * its page of downloads does: it names a reason for each failure alone.
+ * Reports failed downloads. The browser's events are the same for a failure and for a download that
+ * the user cancels. Its downloads page tells them apart: only a failure has a reason there.
  */
 import type { FailedDownload } from "../desktop.ts";
 import type { Browser } from "./browser.ts";
@@ -12,7 +12,7 @@ interface ListedFailure extends FailedDownload {
   readonly startedAt: number; // in seconds
 }
 
-/** So long the browser's page may take to fill its list. */
+/** Time limit for the downloads page to fill its list. */
 const LIST_MS = 10_000;
 
 export function watchDownloads(
@@ -20,7 +20,7 @@ export function watchDownloads(
   report: (failures: readonly FailedDownload[]) => void,
 ): void {
   browser.prepare(async (all) => {
-    const beganAt = Math.floor(Date.now() / 1000); // the list goes back further
+    const beganAt = Math.floor(Date.now() / 1000); // the list also has older downloads
     const told = new Set<string>();
     const look = async () => {
       const failures = (await listFailures(all)).filter(
@@ -54,7 +54,7 @@ async function listFailures(all: DevToolsSession): Promise<readonly ListedFailur
   }
 }
 
-/** Travels to the browser's page as text. A browser with another page gives none. */
+/** Sent to the downloads page as source text. Finds nothing in a browser with another such page. */
 async function readFailures(limitMs: number): Promise<readonly ListedFailure[]> {
   interface Item {
     readonly id: string;

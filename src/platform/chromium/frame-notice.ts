@@ -1,4 +1,6 @@
-/** What the guard of a frame tells the main process. A frame may be hostile, so each is decoded. */
+/**
+ * What the guard script of a frame reports. The frame may be hostile, so each notice is decoded.
+ */
 import { Schema } from "effect";
 
 const notice = <const Kind extends string, Fields extends Schema.Struct.Fields>(
@@ -7,7 +9,9 @@ const notice = <const Kind extends string, Fields extends Schema.Struct.Fields>(
 ) => Schema.Struct({ kind: Schema.Literal(kind), ...fields });
 const { Boolean: Flag, String: Text } = Schema;
 
-/** Within the page in its own pixels; a frame knows only the place on the screen. */
+/**
+ * A place in the page in CSS pixels, or on the screen: a frame does not know its place in the page.
+ */
 export const MenuPlace = Schema.Struct({
   on: Schema.Literal("page", "screen"),
   x: Schema.Finite,
@@ -17,9 +21,11 @@ export type MenuPlace = typeof MenuPlace.Type;
 
 export const FrameNotice = Schema.Union(
   notice("newWindow", { url: Text }),
-  /** The top frame was stopped on its way to an address without a request. */
+  /**
+   * The guard stopped the top frame on its way to an address without a request, such as `mailto:`.
+   */
   notice("leave", { url: Text }),
-  /** A frame within the page wanted a window or another program without a click. */
+  /** A frame within the page tried to open a window or another program without a click. */
   notice("blocked", { url: Text }),
   notice("denied", { permission: Text, url: Text }),
   notice("keys", { keys: Text }),

@@ -1,4 +1,4 @@
-/** What a frame of another site, or a page itself, tries in order to get more than it may have. */
+/** Attempts of a frame of another site, or of a page itself, to do what it must not do. */
 import { existsSync, mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
@@ -26,7 +26,8 @@ beforeAll(async () => {
   for (const name of ["xdg-email", "xdg-open"]) {
     writeFileSync(join(programs, name), `#!/bin/sh\n: > ${programs}/started`, { mode: 0o755 });
   }
-  vi.spyOn(performance, "now").mockReturnValue(0); // however late a second window is heard of
+  // With a clock that stands still, both windows of one click come at once, also on a slow machine.
+  vi.spyOn(performance, "now").mockReturnValue(0);
   vi.stubEnv("PATH", `${programs}${delimiter}${process.env["PATH"]}`);
   test = await openTestWindows({ download: { default_directory: downloads } });
   test.webSession.rewriteResponseHeaders(["http://localhost:*/*"], (headers) => headers);
@@ -49,11 +50,11 @@ interface Attempt {
   readonly input?: "click" | "right click" | "Ctrl+P";
   readonly place?: "sandboxed srcdoc" | "page";
   readonly hasUnsavedWork?: true;
-  /** All that the application hears. */
+  /** Everything that the application is asked or told. */
   readonly heard: readonly string[];
-  /** What the script ends with. */
+  /** The result of the script, or the name of its error. */
   readonly outcome?: string;
-  /** On a slow machine the page is gone before it can be held, and is loaded again. */
+  /** Set if a slow machine may stop the page too late. The page is then loaded again. */
   readonly mayLoseOutcome?: true;
 }
 
@@ -221,7 +222,8 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
        onload = () => desktop.send("outcome", "loaded");
      </script>${place === "page" ? hostile : `<iframe style="${WHOLE}" ${source}></iframe>`}`,
   );
-  // Only by the bridge from here on: a script that the test runs in the page counts as a click.
+  // From here on, the test talks to the page only through the bridge, because a script that it runs
+  // in the page counts as a click.
   const outcomes: unknown[] = [];
   const stop = test.channels.listen("outcome", (_sender, value) => outcomes.push(value));
   await window.page.load("about:blank"); // forgets earlier clicks
@@ -231,7 +233,8 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   const stopWatching = (await window.page.devTools).on(
     "Page.javascriptDialogClosed",
     (question) => {
-      if (question.result) heard.push("a question"); // without a display, one that stays gets a yes
+      // Without a display, a dialog that is not closed is answered with yes.
+      if (question.result) heard.push("a question");
     },
   );
   window.page.send("go");
@@ -245,7 +248,7 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   const endings = attempt.mayLoseOutcome ? [outcome, "waits", "loaded"] : [outcome];
   await expect.poll(() => outcomes.at(-1)).toBeOneOf(endings);
   await expect.poll(requests).toEqual(attempt.heard);
-  await delay(300); // for what must not happen
+  await delay(300); // time for what must not happen
   stop();
   stopWatching();
   expect(requests()).toEqual(attempt.heard);
@@ -261,7 +264,8 @@ it("a page that a frame sent away while the application was busy comes back, wit
   test.answer("/sender", `<body style="height: 100vh" onclick="top.location = 'about:blank'">`);
   test.answer("/busy", `<iframe style="${WHOLE}" src=${test.otherSite}/sender></iframe>`);
   await window.page.load(`${test.site}/busy`);
-  // Its only command meanwhile is the one that would hold the page, and that comes too late.
+  // Meanwhile, `tell` sends only the command that would stop the page. It is dropped here, as if it
+  // came too late.
   const holding = vi.spyOn(await window.page.devTools, "tell").mockReturnValue();
   const sentAway = next(window.page, "navigated");
   await click(window, [200, 200]);

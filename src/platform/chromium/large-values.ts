@@ -1,17 +1,17 @@
 /**
- * The quick road for large bytes to one page: the protocol carries only text, so the page fetches
- * them from a server on this machine, at an address that nobody else can guess. A transfer can break
- * off, so the bytes stay until the page says that it has them.
+ * Sends large byte arrays to a page. DevTools carries only text, which is slow for them. So the
+ * page fetches the bytes from a server on this machine, at an address that nobody else can guess. A
+ * transfer can fail, so the bytes are kept until the page says that it has them.
  */
 import { randomUUID } from "node:crypto";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 
 export interface LargeValues {
-  /** Nothing can be offered before. */
+  /** Must have resolved before the first call of `offer`. */
   readonly listening: Promise<void>;
   offer(bytes: Uint8Array): { readonly url: string; readonly length: number };
-  /** Answers the bytes, for a page that could not fetch them. */
+  /** Stops offering the bytes, and returns them for a page that could not fetch them. */
   withdraw(url: string): Uint8Array | undefined;
   withdrawAll(): void;
   close(): void;
@@ -39,7 +39,7 @@ export function serveLargeValues(): LargeValues {
     listening,
     offer: (bytes) => {
       const path = `/${randomUUID()}`;
-      offered.set(path, bytes.slice()); // the sender may write into them again
+      offered.set(path, bytes.slice()); // a copy, because the sender may change the bytes
       return { url: origin + path, length: bytes.length };
     },
     withdraw: (url) => {

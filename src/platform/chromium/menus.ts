@@ -1,6 +1,7 @@
 /**
- * The menus of the application. The browser's window has no bar for an application menu, so of that
- * one only the key commands work which the window lacks. A context menu is drawn in the page.
+ * The menus of the application. The browser's windows have no menu bar. Of the application menu
+ * only those shortcuts work that are listed in `KEYS`; the browser itself has the others. Context
+ * menus are drawn in the page.
  */
 import type { AppWindow, MenuItem, Menus } from "../desktop.ts";
 import type { ChromiumWindow, ChromiumWindows } from "./app-window.ts";
@@ -32,7 +33,8 @@ export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
     if (role === "toggleDevTools") return page.openDeveloperTools();
     const devTools = await page.devTools;
     if (role === "reload") return devTools.send("Page.reload");
-    // The browser's editing commands have the names of the roles; the key itself does nothing.
+    // The browser's editing commands have the same names as the roles. They need a key event, but
+    // its key does nothing.
     await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [role] });
     return devTools.send("Input.dispatchKeyEvent", { type: "keyUp" });
   };
@@ -53,7 +55,7 @@ export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
     const role = KEYS[keys];
     const [window] = windows.all;
     if (role !== undefined && applicationRoles.includes(role) && window) {
-      run(role, window).catch(() => {}); // the page has gone
+      run(role, window).catch(() => {}); // the page is gone
     }
   });
   return {
@@ -61,7 +63,7 @@ export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
       applicationRoles = rolesOf(items);
     },
     popUp(items, over: AppWindow) {
-      popUp(items, over as ChromiumWindow).catch(() => {}); // the page has gone, and the menu with it
+      popUp(items, over as ChromiumWindow).catch(() => {}); // the page is gone
     },
   };
 }
@@ -73,7 +75,7 @@ function rolesOf(items: readonly MenuItem[]): string[] {
   });
 }
 
-/** A group within a context menu follows as a part of the same list. */
+/** There are no submenus: a group is shown as a section of the same list. */
 function toDrawn(item: MenuItem): DrawnItem[] {
   if ("separator" in item) return [null];
   if ("items" in item) return [null, ...item.items.flatMap(toDrawn), null];

@@ -1,4 +1,4 @@
-/** Where pages may go: every document is asked for here before its request leaves the browser. */
+/** Decides where pages may go: each request of a document waits until the application was asked. */
 import type { Protocol } from "devtools-protocol";
 import type { BrowserWindow } from "./browser-windows.ts";
 import type { Browser } from "./browser.ts";
@@ -7,7 +7,7 @@ import type { DevToolsSession } from "./devtools-pipe.ts";
 import { canBeShown } from "./profile.ts";
 import type { DocumentHooks } from "./web-session.ts";
 
-/** What a page decides about itself; true stops it. */
+/** Asks the application about a page. True means that the navigation must be stopped. */
 export interface PagePolicy {
   readonly leaves: (url: string) => boolean;
   readonly isRedirected: (url: string) => boolean;
@@ -15,7 +15,7 @@ export interface PagePolicy {
 }
 
 export interface Navigation {
-  /** Answers the function that loads an address. No document comes before `ready`. */
+  /** Returns the function that loads an address. No document is loaded before `ready` resolves. */
   watch(window: BrowserWindow, policy: PagePolicy, ready: Promise<unknown>): Departures["load"];
 }
 
@@ -27,20 +27,23 @@ interface WatchedPage {
 }
 
 export function createNavigation(browser: Browser, hooks: DocumentHooks): Navigation {
-  const pages = new Map<string, WatchedPage>(); // by their top frame
+  const pages = new Map<string, WatchedPage>(); // by the id of their top frame
 
   const isRequestStopped = ({ frameId, networkId, redirectedRequestId }: Paused, url: string) => {
     const page = pages.get(frameId);
-    if (!page) return browser.isStrayWindow(frameId); // else a frame within a page
+    if (!page) return browser.isStrayWindow(frameId); // otherwise a frame within a page
     if (redirectedRequestId !== undefined) return page.policy.isRedirected(url);
     return page.departures.isStopped(url, networkId);
   };
-  /** No request follows a redirect to another program's scheme, so the page is asked now. */
+  /**
+   * A redirect to another program's URL scheme causes no further request, so the application is
+   * asked at the redirect itself.
+   */
   const isResponseStopped = (paused: Paused) => {
     const page = pages.get(paused.frameId);
     const target = paused.resourceType === "Document" ? redirectTarget(paused) : undefined;
     if (target === undefined || canBeShown(target)) return false;
-    // A request does not say in whose page a frame lies, and an application has one as a rule.
+    // The request does not say which page the frame belongs to. Usually there is only one page.
     if (page) page.policy.leaves(target);
     else for (const { policy } of pages.values()) policy.onFrameBlocked(target);
     return true;
@@ -63,9 +66,9 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
   browser.prepare(async (devTools) => {
     devTools.on("Fetch.requestPaused", (paused) => {
       decide(devTools, paused).catch((error: unknown) => {
-        // Usually the page has gone meanwhile. If not, it must not wait for ever.
+        // Usually the page is gone. If it is not, it must not wait for ever.
         const { requestId, request } = paused;
-        const [address] = request.url.split("?", 1); // the rest can hold a ticket
+        const [address] = request.url.split("?", 1); // the query may contain a sign-in ticket
         devTools.send("Fetch.failRequest", { requestId, errorReason: "Failed" }).then(
           () => console.warn(`${address} could not be loaded:`, error),
           () => {},

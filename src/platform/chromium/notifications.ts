@@ -1,6 +1,6 @@
 /**
- * Notifications of the system. One hears of its click only while the document that showed it lives, so
- * they are shown by a hidden page that never goes anywhere. It ends with the browser.
+ * Shows notifications of the system. A click is reported only to the document that showed the
+ * notification. So a hidden page shows them, which stays until the browser ends.
  */
 import type { Desktop } from "../desktop.ts";
 import type { ChromiumWindows } from "./app-window.ts";
@@ -9,12 +9,13 @@ import type { Browser } from "./browser.ts";
 import { callText } from "./call-text.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 
-/** The function shows nothing without a window. */
+/** The returned function shows nothing while no window is open. */
 export function createNotifications(
   browser: Browser,
   windows: ChromiumWindows,
 ): Desktop["showNotification"] {
-  const hiddenPages = new WeakMap<DevToolsSession, Promise<DevToolsSession>>(); // by browser
+  // The hidden page of each browser, by the browser's DevTools session.
+  const hiddenPages = new WeakMap<DevToolsSession, Promise<DevToolsSession>>();
   const show = async (pageUrl: string, title: string, body: string) => {
     const all = await browser.start();
     const opening = hiddenPages.get(all) ?? openHiddenPage(all, pageUrl);
@@ -25,7 +26,7 @@ export function createNotifications(
       const { result } = await page.send("Runtime.evaluate", { expression, awaitPromise: true });
       return result.value === true;
     } catch {
-      hiddenPages.delete(all); // it has gone, and its notices with it
+      hiddenPages.delete(all); // the page is gone, and its notifications too
       return false;
     }
   };
@@ -34,12 +35,15 @@ export function createNotifications(
     if (window === undefined) return;
     show(window.page.url, title, body).then(
       (wasClicked) => wasClicked && onClick(),
-      () => {}, // without a browser there is no window either
+      () => {}, // without a browser, there is no window either
     );
   };
 }
 
-/** The system names the origin in a notice, so it is that of the page. No request leaves for it. */
+/**
+ * The system shows the origin of a notification, so the hidden page needs that of the application's
+ * page. Its requests are answered here and never sent.
+ */
 async function openHiddenPage(all: DevToolsSession, pageUrl: string): Promise<DevToolsSession> {
   const hidden = { url: "about:blank", hidden: true, background: true };
   const { targetId } = await all.send("Target.createTarget", hidden);
@@ -56,7 +60,10 @@ async function openHiddenPage(all: DevToolsSession, pageUrl: string): Promise<De
   return page;
 }
 
-/** Travels to the window as text. The pending answer keeps the notice until it is clicked or closed. */
+/**
+ * Sent to the hidden page as source text. Resolves to whether the notification was clicked. Until
+ * then, the pending promise keeps the notification alive.
+ */
 function showInPage(title: string, body: string): Promise<boolean> {
   const notice = new Notification(title, { body });
   return new Promise((resolve) => {

@@ -1,4 +1,6 @@
-/** Calls from the page, pushes to it, and large bytes on their way to it. */
+/**
+ * Measures calls from the page, one after the other and side by side, and large bytes sent to it.
+ */
 import { openTestWindows, runInPage } from "../testing/test-window.ts";
 
 const test = await openTestWindows();

@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(() => test.close());
 
-/** What the page sends next on a channel. */
+/** Resolves to what the page sends next on a channel. */
 const sent = (channel: string) =>
   new Promise<unknown[]>((resolve) => {
     const stop = test.channels.listen(channel, (_sender, ...values) => {
@@ -32,11 +32,12 @@ describe("the page API", () => {
     expect(await first).toEqual([["--one=1"]]);
 
     const reloaded = sent("first");
-    await runInPage(window, "location.reload()").catch(() => {}); // the page goes before it answers
+    // The page is left before it can answer.
+    await runInPage(window, "location.reload()").catch(() => {});
     await reloaded;
 
     const gone = next(window.page, "processGone");
-    // It hangs, and so it cannot even leave for the page that it should load.
+    // The page hangs, so it cannot even be left for the next one.
     await runInPage(window, "onbeforeunload = () => {}; setTimeout(() => { for (;;); })");
     void window.page.load(test.site).catch(() => {});
     window.page.endProcess();
@@ -158,7 +159,7 @@ describe("calls", () => {
 
 describe("ports to the page", () => {
   const closed = (port: Port) => new Promise<void>((resolve) => port.on("close", resolve));
-  /** A port whose other end sends back what it gets. */
+  /** Gives the page one end of a port, which sends back what it gets. Returns the other end. */
   const givePort = async () => {
     await window.page.load(`${test.site}/`);
     await runInPage(
@@ -215,7 +216,8 @@ describe("ports to the page", () => {
     const port = await givePort();
     port.start();
     const hears = closed(port);
-    await runInPage(window, `history.pushState(null, "", "/within")`); // changes nothing
+    // No new document, so the port stays open.
+    await runInPage(window, `history.pushState(null, "", "/within")`);
     const answer = new Promise((resolve) => port.on("message", resolve));
     port.postMessage("still there");
     expect(await answer).toBe("still there");

@@ -1,14 +1,17 @@
-/** What pages write to their console, and what the browser writes there about them. */
+/** Reports what pages write to their console, and what the browser writes there about them. */
 import type { Protocol } from "devtools-protocol";
 import type { PageEvents } from "../desktop.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 
 type ConsoleMessage = PageEvents["console"];
 
-/** Of a line, which goes on into the log. */
+/** Length limit of a message, because it is written to the log. */
 const LONGEST = 65_536;
 
-/** The browser says this of every page, about our own policy against new windows (`web-session.ts`). */
+/**
+ * The start of a warning that the browser gives for every page, because of our own policy against
+ * new windows (`web-session.ts`).
+ */
 const ABOUT_OUR_SANDBOX = "An iframe which has both allow-scripts and allow-same-origin";
 
 export async function watchConsole(
@@ -17,7 +20,7 @@ export async function watchConsole(
 ): Promise<void> {
   const report = ({ message, source, ...rest }: ConsoleMessage) =>
     listener({ ...rest, message: message.slice(0, LONGEST), source: source.slice(0, LONGEST) });
-  /** The browser keeps every object of a message for us until then. */
+  /** Until this is called, the browser keeps all objects that the page has logged. */
   const release = () => devTools.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
   devTools.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {
     if (args.some(({ objectId }) => objectId !== undefined)) release();
@@ -47,7 +50,7 @@ const LEVELS: Readonly<Record<string, ConsoleMessage["level"]>> = {
   warning: "warning",
 };
 
-/** As `String` would put it in the page, so a record is "[object Object]". */
+/** Returns the same text as `String` in the page, such as "[object Object]" for a record. */
 function textOf({
   type,
   subtype,

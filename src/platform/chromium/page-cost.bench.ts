@@ -1,4 +1,4 @@
-/** What the window's checks cost a page, side by side with the same browser without them. */
+/** Measures how much slower our checks make a page, compared with the same browser without them. */
 import { median } from "../../base/testing/median.ts";
 import { openTestWindows } from "../testing/test-window.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
@@ -23,7 +23,7 @@ const window = test.open();
 await window.page.load(test.site);
 const guarded = await window.page.devTools;
 
-// Nothing listens to this window, and nothing holds its requests.
+// For comparison: nothing listens to this window, and nothing holds its requests.
 const { devTools: plain } = await other.browser.openWindow(window.bounds);
 await plain.send("Network.disable");
 await (await other.browser.start()).send("Fetch.disable");

@@ -1,7 +1,6 @@
 /**
- * The road between the main process and the bridge world of a page's present document. Letters of
- * one direction arrive in the order in which they were sent. Where a letter comes from is known from
- * the browser, never from the letter.
+ * Carries messages between the main process and the bridge world of a page's current document, in
+ * the order in which they are sent. The browser tells which page a message comes from.
  */
 import { randomUUID } from "node:crypto";
 import type { Port } from "../desktop.ts";
@@ -16,11 +15,11 @@ import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";
 import { joinWorlds, startPageWorld } from "./page/worlds.ts";
 
 export interface PageLink extends Letters {
-  /** Answers false when the page has no document with a bridge. */
+  /** Returns false if the page currently has no document with a bridge. */
   send(head: LetterHead, values: readonly unknown[]): boolean;
-  /** As `send`. The port ends with the document that it is given to. */
+  /** Returns the same as `send`. The port closes when its document is left. */
   givePort(channel: string, value: unknown, port: Port): boolean;
-  /** Runs a function, which travels as text, in the bridge world and answers its result. */
+  /** Runs a function in the bridge world and resolves to its result. It is sent as source text. */
   run<V extends readonly unknown[], R>(fn: (...values: V) => R, ...values: V): Promise<Awaited<R>>;
 }
 
@@ -29,25 +28,33 @@ export interface BridgeSettings {
   readonly pageArguments: readonly string[];
 }
 
-/** The bridge world of the present document. */
+/** The bridge world of the current document, as DevTools identifies it. */
 interface Context {
   readonly id: number;
   readonly uniqueId: string;
-  /** What the document calls itself: the numbers of contexts can repeat in another process. */
+  /** Chosen by the document itself, because `id` can be the same again in another process. */
   documentId?: number;
 }
 
-/** The isolated world of each frame; in the top one the application's bridge script runs too. */
+/**
+ * Name of the isolated JavaScript world that our scripts have in each frame. In the top frame, the
+ * application's bridge script runs there too.
+ */
 export const BRIDGE_WORLD = "bridge";
-/** Larger bytes take the quick road, smaller ones travel within the letter. */
+/**
+ * The page fetches larger byte arrays from `large-values.ts`. Smaller ones are part of the message.
+ */
 const LARGE_BYTES = 16 * 1024;
-/** A longer text travels as bytes. */
+/** A longer text is sent as bytes. */
 const LONGEST_TEXT = 4 * 2 ** 20;
-/** Without the quick road bytes go in parts. The browser takes twice as long for parts of a megabyte. */
+/**
+ * Size of the parts in which bytes are sent if the page cannot fetch them. Parts of a megabyte
+ * would take the browser twice as long.
+ */
 const PART_BYTES = 96 * 1024;
 const { pack, unpack } = makeValuePacker();
 
-/** Answers when every later document of the page will have its bridge. */
+/** Resolves when every document that the page loads from now on will have its bridge. */
 export async function openPageLink(
   { targetId, devTools, closed }: BrowserWindow,
   { bridgeScript, pageArguments }: BridgeSettings,
@@ -66,7 +73,7 @@ export async function openPageLink(
     ports.closeAll();
   };
   devTools.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, name, auxData } }) => {
-    // The top frame has the number of its page.
+    // The top frame has the same id as its page.
     if (name !== BRIDGE_WORLD || auxData?.["frameId"] !== targetId) return;
     leaveDocument();
     context = { id, uniqueId };
@@ -166,7 +173,8 @@ export async function openPageLink(
     devTools.send("Page.addScriptToEvaluateOnNewDocument", { source: inTopFrame(pageWorld) }),
     devTools.send("Page.addScriptToEvaluateOnNewDocument", {
       worldName: BRIDGE_WORLD,
-      source: `${inTopFrame(bridgeWorld)}\n//# sourceURL=bridge.js`, // names it in the console
+      // The comment at the end gives the script a name in the console.
+      source: `${inTopFrame(bridgeWorld)}\n//# sourceURL=bridge.js`,
     }),
   ]);
 
@@ -186,7 +194,7 @@ export async function openPageLink(
         arguments: values.map((value) => ({ value })),
         awaitPromise: true,
         returnByValue: true,
-        userGesture: true, // a file chooser opens only for a user
+        userGesture: true, // counts as a click, which a file chooser needs
       });
       if (exceptionDetails) {
         throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);

@@ -1,4 +1,4 @@
-/** One page of the application: what it loads, what happens to it, and the road to its bridge. */
+/** One page of the application: loads addresses, reports events, and connects the page's bridge. */
 import type { Page, PageEvents, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { PageCalls } from "../page-channels.ts";
@@ -15,11 +15,14 @@ import type { ChromiumWebSession } from "./web-session.ts";
 import { openDeveloperTools } from "./window-place.ts";
 
 export interface ChromiumPage extends Page {
-  /** Runs a function, which travels as text, in the bridge world; fails when the page leaves. */
+  /**
+   * Runs a function in the page's bridge world, where it is sent as source text. Fails if the page
+   * loads another document meanwhile.
+   */
   readonly runInBridgeWorld: PageLink["run"];
-  /** Speaks with the page's browser; fails when the window could not be opened. */
+  /** The page's DevTools session. Rejected if the window could not be opened. */
   readonly devTools: Promise<DevToolsSession>;
-  /** Where the latest context menu was asked for. */
+  /** Where the user last opened a context menu. */
   readonly menuPlace: MenuPlace;
 }
 
@@ -29,18 +32,21 @@ export interface PageSurroundings {
   readonly channels: PageCalls;
   readonly navigation: Navigation;
   readonly webSession: ChromiumWebSession;
-  /** Hears of each pressed key that comes with the command key, as "CommandOrControl+Shift+L". */
+  /** Called for each key that is pressed with Ctrl or Command, as in "CommandOrControl+Shift+L". */
   readonly onKeys: (keys: string) => void;
 }
 
 export interface PageSettings extends BridgeSettings {
   readonly defaultFontSize: number;
   readonly onBoundsChange: () => void;
-  /** The first document can be seen. */
+  /** Called when the first document can be seen. */
   readonly onFirstDocument: () => void;
 }
 
-/** Whoever waits longer for a page that follows a crash may be busy elsewhere. */
+/**
+ * How long after a crash a new page still gets the keyboard focus. Later the user may be busy
+ * elsewhere.
+ */
 const FOCUS_MS = 10_000;
 let lastId = 0;
 
@@ -62,10 +68,12 @@ export function createPage(
     isClosed = true;
     events.emit("closed", {});
   };
-  opening.then(({ closed }) => closed).then(close, close); // a window that never came is closed too
+  // A window that could not be opened counts as closed.
+  opening.then(({ closed }) => closed).then(close, close);
 
   const opened = async () => {
-    // The guards bring the library of schemas, for which the start of the browser need not wait.
+    // Loaded only now: `frame-guards.ts` needs the schema library, and the browser's start must not
+    // wait for that.
     const [window, { guardFrames }] = await Promise.all([opening, import("./frame-guards.ts")]);
     const { devTools, targetId } = window;
     devTools.on("Page.frameNavigated", ({ frame }) => {
@@ -88,7 +96,7 @@ export function createPage(
       events.emit("processGone", { reason, exitCode });
     });
     const stopWaiting = devTools.on("Page.domContentEventFired", () => {
-      if (url === "") return; // the empty page from before the first load
+      if (url === "") return; // this was the empty page, before the first load
       stopWaiting();
       settings.onFirstDocument();
     });
@@ -97,7 +105,8 @@ export function createPage(
         case "newWindow":
           return events.emit("newWindow", { url: notice.url });
         case "leave":
-          // The page has stopped it, since nobody can ask here before it goes on.
+          // The frame guard has already stopped the page, because it cannot wait for the
+          // application's answer. If the application agrees, the address is loaded now.
           if (events.emitCancelable("navigating", { url: notice.url })) return;
           return void load(notice.url).catch(() => {});
         case "blocked":
@@ -116,8 +125,8 @@ export function createPage(
           events.emitCancelable("contextMenu", notice.menu);
       }
     };
-    // All of this is sent before the first navigation, which waits for the answers. What is sent
-    // later would wait for the navigation in its turn.
+    // All these commands are sent before the first navigation, which waits for their answers. Later
+    // commands would have to wait for the navigation.
     const install = async () => {
       const [pageLink] = await Promise.all([
         openPageLink(window, settings),
@@ -131,7 +140,7 @@ export function createPage(
       return { devTools, link };
     };
     const ready = install();
-    ready.catch(() => {}); // each call below fails with it
+    ready.catch(() => {}); // each call that needs the page fails with this error
     const policy = {
       leaves: (to: string) => events.emitCancelable("navigating", { url: to }),
       isRedirected: (to: string) => events.emitCancelable("redirecting", { url: to }),
@@ -141,7 +150,7 @@ export function createPage(
     return { load, ready };
   };
   const openedPage = opened();
-  openedPage.catch(() => {}); // as above
+  openedPage.catch(() => {}); // each call that needs the page fails with this error
   const whenReady = async () => (await openedPage).ready;
 
   const page: ChromiumPage = {
@@ -160,7 +169,7 @@ export function createPage(
         .catch((error: unknown) => console.warn("No developer tools:", error));
     },
     endProcess: () => {
-      hasFocus = true; // a silent page did not hear that somebody came back to it
+      hasFocus = true; // a page that hangs did not notice if the user came back to it
       if (!isClosed)
         void browser
           .start()
@@ -183,7 +192,9 @@ export function createPage(
   return page;
 }
 
-/** After a crash the browser would give the keys to no page until somebody clicks on it. */
+/**
+ * Gives the next document the keyboard focus. After a crash, the browser does so only at a click.
+ */
 function focusNextDocument(devTools: DevToolsSession) {
   const stop = devTools.on("Page.domContentEventFired", () => {
     stop();
@@ -192,7 +203,10 @@ function focusNextDocument(devTools: DevToolsSession) {
   setTimeout(stop, FOCUS_MS).unref();
 }
 
-/** The browser itself would offer to go on, and whoever intercepts the connection would be the product. */
+/**
+ * Refuses invalid certificates. The browser itself would let the user continue, and then whoever
+ * intercepts the connection could pose as the application's site.
+ */
 async function refuseForeignCertificates(devTools: DevToolsSession) {
   devTools.on("Security.certificateError", ({ eventId }) => {
     devTools.tell("Security.handleCertificateError", { eventId, action: "cancel" });
@@ -203,10 +217,10 @@ async function refuseForeignCertificates(devTools: DevToolsSession) {
   ]);
 }
 
-/** Going back from the first document must not show the page that the window began with. */
+/** Removes the window's empty page from the history, so that the user cannot go back to it. */
 function forgetEmptyPage({ devTools, emptyPageMark }: BrowserWindow) {
   let isDue = false;
-  // It is refused while the browser is between two documents, and then tried again.
+  // The browser refuses this between two documents. The next event tries it again.
   const forget = () => {
     if (isDue) devTools.send("Page.resetNavigationHistory").then(stop, () => {});
   };
@@ -230,7 +244,7 @@ function watchFailures(
     readonly isMainFrame: boolean;
     certificateError?: string;
   }
-  const loading = new Map<string, LoadingDocument>(); // by request
+  const loading = new Map<string, LoadingDocument>(); // by the id of the request
   devTools.on("Network.requestWillBeSent", ({ requestId, type, frameId, request }) => {
     if (type !== "Document") return;
     loading.set(requestId, { url: request.url, isMainFrame: frameId === targetId });
@@ -248,7 +262,8 @@ function watchFailures(
     if (!failed) return;
     const { certificateError, ...document } = failed;
     const isIntercepted = certificateError !== undefined;
-    const description = isIntercepted ? `net::${certificateError}` : errorText; // it says "aborted"
+    // For a refused certificate, `errorText` says only "aborted".
+    const description = isIntercepted ? `net::${certificateError}` : errorText;
     report({ ...document, code: netErrorNumber(description), description, isIntercepted });
   });
 }

@@ -1,4 +1,4 @@
-/** A small window with a document of this layer, for a question or a list to choose from. */
+/** Opens a small window with a document of our own, which asks the user a question. */
 import type { Bounds } from "../desktop.ts";
 import type { Browser } from "./browser.ts";
 

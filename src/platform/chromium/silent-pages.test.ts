@@ -4,13 +4,13 @@ import type { BrowserWindow } from "./browser-windows.ts";
 import { openDevToolsPipe } from "./devtools-pipe.ts";
 import { watchSilence } from "./silent-pages.ts";
 
-/** What the browser tells of a document's request, among other things. */
+/** Parameters of the browser's events about the request of a document. */
 const DOCUMENT = { requestId: "r", type: "Document", frameId: "top" };
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-/** A page that answers only while it does not hang. */
+/** Watches a page that answers only while it does not hang. */
 function watch() {
   const [toBrowser, fromBrowser] = [new PassThrough(), new PassThrough()];
   const reports: AbortSignal[] = [];

@@ -1,17 +1,23 @@
 /**
- * Notices a page that has stopped answering, as in an endless loop. Nobody could close its window then:
- * the browser waits for the page, and gives up only where nobody speaks with the page as we do.
+ * Notices a page that does not respond, as in an endless loop. The user cannot close its window:
+ * while DevTools is connected, the browser waits for the page for ever.
  */
 import type { BrowserWindow } from "./browser-windows.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 
 const BEAT_MS = 5_000;
-/** Beats are counted and not seconds, since a computer that slept is no silent page. */
+/**
+ * How many beats pass without an answer before a page is reported. Beats are counted and not
+ * seconds, because the computer may have been asleep.
+ */
 const SILENT_BEATS = 3;
-/** So long after the first report comes the next one, and so on. */
+/** How many beats later an unresponsive page is reported again. */
 const BEATS_BETWEEN_REPORTS = 12;
 
-/** Each report holds until the page answers or the next report comes, which its signal tells. */
+/**
+ * Reports a page that does not respond, again each minute. `isOver` is aborted when the page
+ * responds or closes, and before the next report.
+ */
 export function watchSilence(
   { devTools, targetId, closed }: BrowserWindow,
   report: (isOver: AbortSignal) => void,
@@ -19,7 +25,8 @@ export function watchSilence(
   let isAsked = false;
   let silentBeats = 0;
   let hasDialog = false;
-  let awaitedDocument: string | undefined; // until it comes, the browser passes on no question
+  // While the page waits for this document, it cannot be checked.
+  let awaitedDocument: string | undefined;
   let reported = new AbortController();
 
   const hears = () => {
@@ -60,8 +67,8 @@ export function watchSilence(
 }
 
 /**
- * Ends the processes of all pages, for the browser does not tell which is whose. Its own command,
- * `Page.crash`, refuses while a page is about to go elsewhere, as a silent one often is.
+ * Kills the processes of all pages, because the browser does not say which one belongs to which
+ * page. Its own command, `Page.crash`, is often refused for a page that does not respond.
  */
 export async function endPageProcesses(browser: DevToolsSession): Promise<void> {
   const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
@@ -69,7 +76,7 @@ export async function endPageProcesses(browser: DevToolsSession): Promise<void> 
     try {
       if (type === "renderer") process.kill(id, "SIGKILL");
     } catch {
-      // It has just ended.
+      // The process has already ended.
     }
   }
 }

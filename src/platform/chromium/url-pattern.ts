@@ -1,6 +1,7 @@
 /**
- * Address patterns of the form `scheme://host/*`. The host may begin with `*.`, which means it with
- * all its sub-domains, and end with `:*`, which means any port instead of the usual one.
+ * Returns whether an address matches a pattern of the form `scheme://host/*`. A host that begins
+ * with `*.` includes its subdomains. A host that ends with `:*` allows every port, otherwise only
+ * the default port matches.
  */
 export function matchesPattern(address: string, patterns: readonly string[]): boolean {
   const { protocol, hostname, port } = new URL(address);

@@ -176,7 +176,7 @@ describe("a click", () => {
     const shown: unknown[] = [];
     const stops = [
       (await test.browser.start()).on("Target.targetCreated", (target) => shown.push(target)),
-      // Without a display, a question that stays is answered with yes.
+      // Without a display, a dialog that is not closed is answered with yes.
       (await window.page.devTools).on("Page.javascriptDialogClosed", (question) => {
         if (question.result) shown.push(question);
       }),
@@ -251,13 +251,13 @@ describe("the context menu", () => {
 it("nothing lies before the first page, and at a quit the pages end before the browser", async () => {
   const own = await openTestWindows();
   const first = own.open();
-  // As when the browser is quicker than the application.
+  // The browser may be faster than the application.
   await expect.poll(async () => (await history(first)).length).toBe(1);
   await first.page.load(own.site);
   await expect.poll(() => history(first)).toEqual([`${own.site}/`]);
 
-  // Only so is what a page stores as it goes written at all. The browser gives that half a second,
-  // so whether it is there afterwards depends on the machine.
+  // Otherwise, what a page stores while it closes is not saved. The browser has only half a second
+  // to save it, so the result depends on the machine, and this checks the order of the commands.
   const all = await own.browser.start();
   const commands = vi.spyOn(all, "tell");
   const toldAtPageEnd = new Promise((resolve) => {

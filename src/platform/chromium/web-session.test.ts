@@ -102,7 +102,7 @@ it("lets only the named pages call servers on this machine", async () => {
   test.answer("/data", (_request, response) => {
     response.setHeader("access-control-allow-origin", "*").end("data");
   });
-  // A page whose headers were rewritten counts as one from the internet.
+  // For the browser, a page with rewritten headers comes from the internet.
   test.webSession.rewriteResponseHeaders(["http://localhost:*/*"], (headers) => headers);
   const fetches = async () => {
     await window.page.load(`${test.site}/`);

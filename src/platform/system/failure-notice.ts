@@ -1,4 +1,4 @@
-/** Tells a person on the screen why there is no window, with whatever command the system has for it. */
+/** Shows the user why there is no window, with the first suitable command that the system has. */
 import { spawn } from "node:child_process";
 import { findOnPath } from "../../base/find-on-path.ts";
 
@@ -18,7 +18,7 @@ const COMMANDS: readonly { name: string; args: (title: string, text: string) => 
   { name: "notify-send", args: (title, text) => ["--urgency=critical", title, text] },
 ];
 
-/** Never fails. The notice outlives this process, which is just ending. */
+/** Never fails. The message stays on the screen when this process has ended. */
 export function showFailure(title: string, text: string): void {
   const command = COMMANDS.find(({ name }) => findOnPath(name) !== undefined);
   if (command === undefined) return;
@@ -26,6 +26,6 @@ export function showFailure(title: string, text: string): void {
     stdio: "ignore",
     detached: true,
   });
-  notice.on("error", () => {}); // it stands in the log too
+  notice.on("error", () => {}); // the failure is also in the log
   notice.unref();
 }

@@ -15,7 +15,7 @@ const running: HelperProcess[] = [];
 afterEach(() => running.splice(0).forEach((helper) => helper.kill()));
 
 let scripts = 0;
-/** A module with the channel to the main process as `parent`. */
+/** Writes a module in which `parent` is the channel to the main process. */
 function script(body: string): string {
   const file = join(folder, `${++scripts}.mjs`);
   const channel = new URL("../parent-channel.ts", import.meta.url);
@@ -192,7 +192,7 @@ it.each([
   await expect.poll(() => isRunning(pid())).toBe(false);
 });
 
-/** A main process of its own, started as any other program would. */
+/** Starts another main process, as any other program would be started. */
 function startMain(body: string): ChildProcess {
   const helpers = JSON.stringify(new URL("./helper-process.ts", import.meta.url));
   const main = fork(script(`import { startHelper } from ${helpers};\n${body}`));

@@ -1,4 +1,4 @@
-/** Helper processes: forked Node.js processes with the environment they are given and no more. */
+/** Starts helper processes. These are Node.js processes with no environment but the given one. */
 import { fork } from "node:child_process";
 import { constants } from "node:os";
 import { killWhenMainEnds } from "../../base/when-main-ends.ts";
@@ -6,11 +6,11 @@ import type { HelperEvents, HelperOptions, HelperProcess, Port } from "../deskto
 import { Listeners } from "../listeners.ts";
 import { type Handover, PortRelay } from "../port-relay.ts";
 
-/** What a shell answers for a program that cannot be started. */
+/** The exit code that a shell has for a program that cannot be started. */
 const NOT_STARTED = 127;
-/** How long the end waits for the last output: a process that the helper started may hold it open. */
+/** How long "exit" waits for the last output, which a process of the helper may keep open. */
 const LAST_OUTPUT_MS = 500;
-/** How Node.js ends after a fatal error, depending on the processor. */
+/** The exit codes of Node.js after a fatal error. Which one it is depends on the processor. */
 const ABORTED = ["SIGABRT", "SIGTRAP", "SIGILL"].map(
   (name) => 128 + constants.signals[name as NodeJS.Signals],
 );
@@ -20,15 +20,15 @@ const UNTRUSTED = [
   "--permission",
   "--allow-addons",
   "--allow-fs-read=*",
-  "--no-experimental-sqlite", // it writes files past the permissions
-  "--disable-warning=SecurityWarning", // about the addons, at each start
+  "--no-experimental-sqlite", // it could write files despite the permissions
+  "--disable-warning=SecurityWarning", // printed at each start because of the addons
 ];
 
 export function startHelper(options: HelperOptions): HelperProcess {
-  // Any helper can send signals, and with this one Node.js opens a debugger unless somebody listens.
+  // Without a listener for this signal, Node.js opens a debugger at it. Any helper could send it.
   if (process.listenerCount("SIGUSR1") === 0) process.on("SIGUSR1", () => {});
   const child = fork(options.script, [], {
-    serialization: "advanced", // bytes, dates and undefined survive
+    serialization: "advanced", // so that bytes, dates and undefined arrive unchanged
     silent: true,
     env: { ...options.env },
     execArgv: [
@@ -39,7 +39,7 @@ export function startHelper(options: HelperOptions): HelperProcess {
   });
   killWhenMainEnds(child);
   const listeners = new Listeners<HelperEvents>();
-  // Sending to a process that has ended is no failure: its end is an event.
+  // Errors are ignored: the end of the process is reported by "exit".
   const send = (message: unknown) => void child.send(message as object, () => {});
   const relay = new PortRelay(send);
   let lastPort = 0;
@@ -49,7 +49,7 @@ export function startHelper(options: HelperOptions): HelperProcess {
     if (!relay.receive(message)) listeners.emit("message", message);
   };
   const startReceiving = () => {
-    // Node.js keeps the messages until somebody listens.
+    // Node.js holds messages back until there is a listener.
     if (!child.listeners("message").includes(receive)) child.on("message", receive);
   };
   const end = (code: number) => {

@@ -2,14 +2,14 @@
 import { spawn } from "node:child_process";
 
 const ALLOWED = ["http:", "https:", "mailto:"];
-/** The command fails soon or not at all: with some browsers it runs until they are closed. */
+/** How long the command has to fail. With some browsers, it runs until they are closed. */
 const FAILURE_MS = 5_000;
 
-/** Fails when nothing could be opened. */
+/** Fails if no program could open the address. */
 export async function openExternally(url: string): Promise<void> {
   const address = checkExternalUrl(url);
   const command = process.platform === "darwin" ? "open" : "xdg-open";
-  // One argument, no command line: nothing in the address can become a command.
+  // The address is passed as one argument, without a shell, so nothing in it can become a command.
   const opening = spawn(command, [address], { stdio: "ignore", detached: true });
   opening.unref(); // the user's browser stays when the application ends
   await new Promise<void>((resolve, reject) => {
@@ -22,7 +22,7 @@ export async function openExternally(url: string): Promise<void> {
   });
 }
 
-/** Answers the address in its usual form; fails for one that must not reach another program. */
+/** Returns the normalised address. Throws for one that must not be passed to another program. */
 export function checkExternalUrl(url: string): string {
   const { protocol, href } = new URL(url);
   if (!ALLOWED.includes(protocol)) {

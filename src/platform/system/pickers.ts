@@ -1,4 +1,4 @@
-/** The system's own pickers of files and folders, reached through the command that the desktop has. */
+/** Opens the system's own pickers for files and folders, with the first suitable command. */
 import { spawn } from "node:child_process";
 import { findOnPath } from "../../base/find-on-path.ts";
 import { killWhenMainEnds } from "../../base/when-main-ends.ts";
@@ -12,7 +12,7 @@ export interface PickerOptions {
 }
 export type Picker = (options: PickerOptions) => Promise<string | null>;
 
-/** None when the system has no such command. */
+/** Returns undefined if the system has no such command. */
 export function findPicker(): Picker | undefined {
   const command = PICKERS.find(({ name }) => findOnPath(name) !== undefined);
   return command && ((options) => pick(command.name, command.args(options), options.signal));
@@ -59,13 +59,13 @@ const PICKERS: readonly { name: string; args: (options: PickerOptions) => string
           ? []
           : [`default location POSIX file ${JSON.stringify(startIn)}`]),
       ];
-      // Without the first line the question can stand behind the window.
+      // Without `activate`, the picker can open behind the window.
       return ["-e", "activate", "-e", `POSIX path of (${script.join(" ")})`];
     },
   },
 ];
 
-/** `csv` as `*.[cC][sS][vV]`. */
+/** Turns `csv` into `*.[cC][sS][vV]`. */
 function anyCasePattern(extension: string): string {
   if (extension === "*") return "*";
   const letters = extension.replaceAll(

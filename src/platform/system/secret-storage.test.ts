@@ -8,7 +8,9 @@ import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 const UNLOCKED = `printf pw | gnome-keyring-daemon --unlock --components=secrets > /dev/null; exec "$@"`;
 const LOCKED = `exec "$@"`;
 
-/** A user of a test machine, with a keyring of their own on a private bus. */
+/**
+ * Creates a user with a home folder and a keyring, and returns a function that runs the program.
+ */
 function makeUser() {
   const home = temporaryFolder();
   const env = { PATH: process.env["PATH"], HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home };
@@ -27,7 +29,7 @@ function makeUser() {
       } catch (error) { console.log("failed: " + error.message); }
     }`,
   );
-  /** Starts the application anew, and the keyring too. */
+  /** Starts the program and the keyring in new processes. */
   return async (keyring: string | undefined, ...args: readonly string[]) => {
     const session =
       keyring === undefined ? [] : ["dbus-run-session", "--", "sh", "-c", keyring, "sh"];

@@ -10,11 +10,14 @@ const CIPHER = "aes-256-gcm";
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** A keyring may ask the user to unlock it. The start waits no longer; a later answer still counts. */
+/**
+ * How long the start waits for the keyring, which may ask the user to unlock it. A key that arrives
+ * later is still used.
+ */
 const LOAD_MS = 20_000;
 
 export interface ChromiumSecretStorage extends SecretStorage {
-  /** Never fails: without a keyring, encrypting and decrypting do. */
+  /** Never fails. Without a keyring, `encrypt` and `decrypt` throw. */
   load(applicationName: string): Promise<void>;
 }
 
@@ -56,8 +59,9 @@ export function createSecretStorage(): ChromiumSecretStorage {
 }
 
 async function readOrMakeKey(applicationName: string): Promise<Buffer> {
-  const { AsyncEntry } = await import("@napi-rs/keyring"); // native, and the window comes first
-  // Without this option the key would silently go to the kernel, which forgets it at a restart.
+  // Loaded late, because it is a native module and the window should open first.
+  const { AsyncEntry } = await import("@napi-rs/keyring");
+  // Without this option, the key would be stored in the kernel, which forgets it at a restart.
   const entry = new AsyncEntry(applicationName, "secret storage", {
     linux: { store: "secret-service" },
   });

@@ -84,7 +84,8 @@ describe("claimSingleInstance", () => {
     await first.isHolder;
     await first.obey("end");
     const launches = [launch(0, "a"), launch(0, "b")];
-    await new Promise((resolve) => setTimeout(resolve, 1_200)); // longer than any handing over
+    // Longer than a launch usually waits for the application.
+    await new Promise((resolve) => setTimeout(resolve, 1_200));
     first.process.kill("SIGKILL");
     const areHolders = await Promise.all(launches.map((one) => one.isHolder));
     expect(areHolders.filter(Boolean)).toHaveLength(1);

@@ -1,7 +1,7 @@
 /**
- * Lets one process at a time be the application. The lock is that of a SQLite file: the system frees
- * it when the process ends, in whatever way, and no child process inherits it. A process that comes
- * too late hands its arguments to the holder, or takes the place of one that is ending.
+ * Ensures that only one process at a time is the application. The lock is that of a SQLite file:
+ * the system frees it however the process ends, and no child process inherits it. A later launch
+ * passes its arguments to the process that holds the lock, or replaces it if it is ending.
  */
 import {
   existsSync,
@@ -19,20 +19,20 @@ import {
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 
-/** So long a second launch waits for the holder to take its arguments, or to end. */
+/** How long a second launch waits for the application to take its arguments, or to end. */
 const HANDOVER_MS = 800;
-/** So long it waits for a holder that has said that it is ending. */
+/** How long a launch waits for an application that has said that it is ending. */
 const ENDING_MS = 60_000;
 const SQLITE_BUSY = 5;
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
 
-/** Kept here because a collected lock is free again. */
+/** Kept in a variable, because garbage collection would free the lock. */
 let held: { readonly lock: DatabaseSync; readonly folder: string; isEnding: boolean } | undefined;
 
 /**
- * Answers whether this process is the application now; then `onLaunch` gets the arguments of every
- * later launch. `waitMs` is for a process that was started to replace the holder.
+ * Returns whether this process is the application now. If it is, `onLaunch` gets the arguments of
+ * every later launch. A process that replaces another one waits `waitMs` for its end.
  */
 export function claimSingleInstance(options: {
   readonly folder: string;
@@ -41,16 +41,17 @@ export function claimSingleInstance(options: {
   readonly onLaunch: (args: readonly string[]) => void;
 }): boolean {
   const { folder, args, onLaunch } = options;
-  // Older files were meant for a process that has ended without reading them.
+  // Older launches were meant for a process that has ended without reading them.
   const oldestLaunch = Date.now() - HANDOVER_MS;
   const launches = launchesFolder(folder);
-  mkdirSync(launches, { recursive: true, mode: 0o700 }); // a launch can carry a sign-in ticket
+  // Private: arguments can contain a sign-in ticket.
+  mkdirSync(launches, { recursive: true, mode: 0o700 });
   if (!takeLock(folder, options.waitMs) && handOver(folder, args)) return false;
   receiveLaunches(launches, oldestLaunch, onLaunch);
   return true;
 }
 
-/** Later launches wait for the end of this process. Does nothing unless it is the holder. */
+/** Makes later launches wait for the end of this process, if this is the application. */
 export function stopAcceptingLaunches(): void {
   if (held === undefined) return;
   held.isEnding = true;
@@ -61,14 +62,17 @@ export function stopAcceptingLaunches(): void {
   }
 }
 
-/** When another process became the application. Asking neither tells it nor makes this one the holder. */
+/**
+ * Returns when another process became the application, or undefined if there is none. That process
+ * is not notified, and this one does not become the application.
+ */
 export function runningElsewhereSince(folder: string): number | undefined {
   const free = openLock(lockFile(folder), 0);
   free?.close();
   return free === undefined ? statSync(lockFile(folder)).mtimeMs : undefined;
 }
 
-/** Its time of change is when the holder took it. */
+/** The file's modification time is when the lock was taken. */
 const lockFile = (folder: string) => join(folder, "instance.lock");
 const endingFile = (folder: string) => join(folder, "instance.ending");
 const launchesFolder = (folder: string) => join(folder, "launches");
@@ -94,12 +98,15 @@ function openLock(file: string, waitMs: number, mayRepair = true): DatabaseSync 
     if (errcode === SQLITE_BUSY) return undefined;
     if (!mayRepair || (errcode !== SQLITE_NOTADB && errcode !== SQLITE_CORRUPT)) throw error;
     console.warn("The application's lock file was damaged and has been emptied");
-    truncateSync(file); // with a new file, two launches at once could each lock their own
+    truncateSync(file); // not replaced: two concurrent launches could each lock a file of their own
     return openLock(file, waitMs, false);
   }
 }
 
-/** Answers false when the holder ended before it took the arguments, so this process is the next one. */
+/**
+ * Passes the arguments to the application. Returns false if that ended before it took them: then
+ * this process holds the lock.
+ */
 function handOver(folder: string, args: readonly string[]): boolean {
   const isHolderEnding = () => existsSync(endingFile(folder));
   if (!waitUntil(ENDING_MS, () => takeLock(folder) || !isHolderEnding())) {
@@ -112,14 +119,14 @@ function handOver(folder: string, args: readonly string[]): boolean {
   writeLaunch(file, args);
   const isTaken = () => !existsSync(file);
   const isSettled = waitUntil(HANDOVER_MS, () => isTaken() || isHolderEnding() || takeLock(folder));
-  if (!isSettled || isTaken()) return true; // a busy holder finds the file later
+  if (!isSettled || isTaken()) return true; // a busy application reads the file later
   rmSync(file, { force: true });
   return handOver(folder, args);
 }
 
-/** Fails with words for the person, whose link would be lost without any. */
+/** Fails with a message for the user, who would otherwise not know why a link was lost. */
 function writeLaunch(file: string, args: readonly string[]): void {
-  const part = `${file}.part`; // the holder never sees half a file
+  const part = `${file}.part`; // renamed when complete, so that nobody reads half a file
   try {
     writeFileSync(part, JSON.stringify({ launchedAt: Date.now(), args }), { mode: 0o600 });
     renameSync(part, file);
@@ -132,7 +139,7 @@ function writeLaunch(file: string, args: readonly string[]): void {
   }
 }
 
-/** Blocks the process, which has nothing else to do yet. Answers false when the time is over. */
+/** Blocks the event loop, on which nothing else runs yet. Returns false if the time is over. */
 function waitUntil(limitMs: number, isDone: () => boolean): boolean {
   const end = Date.now() + limitMs;
   const pause = new Int32Array(new SharedArrayBuffer(4));
@@ -156,23 +163,23 @@ function receiveLaunches(
       if (launch !== undefined && launch.launchedAt >= oldestLaunch) onLaunch(launch.args);
     }
   };
-  // Watch or timer also keep this process running while it has no window.
+  // The watcher or the timer also keeps this process running while it has no window.
   try {
     watch(launches, receive);
   } catch {
-    setInterval(receive, HANDOVER_MS / 4); // the system has no watches left
+    setInterval(receive, HANDOVER_MS / 4); // the system allows no more file watchers
   }
-  setImmediate(receive); // what came before the watch
+  setImmediate(receive); // for launches that came before the watcher
 }
 
-/** Deletes the file, whatever it holds. */
+/** Reads the file and deletes it, even if it is damaged. */
 function takeLaunch(file: string): { launchedAt: number; args: string[] } | undefined {
   try {
     const { launchedAt, args } = JSON.parse(readFileSync(file, "utf8"));
     const areTexts = Array.isArray(args) && args.every((text) => typeof text === "string");
     if (typeof launchedAt === "number" && areTexts) return { launchedAt, args };
   } catch {
-    // Not for the log: the parser's error quotes the text.
+    // The parser's error is not logged, because it quotes the text.
   } finally {
     rmSync(file, { recursive: true, force: true });
   }

@@ -15,7 +15,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
     vi.stubEnv("HOME", home);
     for (const name of ["DATA", "CONFIG"]) vi.stubEnv(`XDG_${name}_HOME`, join(home, name));
     mkdirSync(join(home, "CONFIG"));
-    vi.stubEnv("DISPLAY", ":none"); // without one xdg-open looks for text browsers only
+    vi.stubEnv("DISPLAY", ":none"); // without a display, xdg-open looks only for text browsers
   });
   afterEach(() => vi.unstubAllEnvs());
 
@@ -51,7 +51,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
     Object.defineProperty(process, "platform", { ...platform, value: "darwin" });
     onTestFinished(() => void Object.defineProperty(process, "platform", platform));
     const [programs, temporary] = [temporaryFolder(), temporaryFolder()];
-    // It is called with "-o", the program to make and the source.
+    // Its arguments are "-o", the program to create and the source.
     const compiler = `#!/bin/sh\nls "$TMPDIR" > "$HOME/found"; cat "$3" > "$HOME/compiled"; exit 1\n`;
     writeFileSync(join(programs, "osacompile"), compiler, { mode: 0o755 });
     vi.stubEnv("TMPDIR", temporary).stubEnv("PATH", `${programs}:${process.env["PATH"]}`);

@@ -21,7 +21,7 @@ export interface LinkHandler {
   readonly args: readonly string[];
 }
 
-/** Answers when the system knows the handler; fails when it does not take it. */
+/** Resolves when the system has accepted the handler. Fails if it does not. */
 export async function registerUrlScheme(handler: LinkHandler): Promise<void> {
   if (!/^[a-z][a-z0-9+.-]*$/.test(handler.scheme)) {
     throw new Error(`This is no URL scheme: ${handler.scheme}`);
@@ -33,7 +33,7 @@ export async function registerUrlScheme(handler: LinkHandler): Promise<void> {
   await installLinkHandler(file, entry, scheme);
 }
 
-/** Other applications that handle the scheme stay. */
+/** Other applications that handle the scheme stay registered. */
 export async function unregisterUrlScheme(
   handler: Pick<LinkHandler, "applicationName" | "scheme">,
 ): Promise<void> {
@@ -48,12 +48,15 @@ function handlerFile({ applicationName, scheme }: Pick<LinkHandler, "application
   return join(applicationsFolder(), `${name}.desktop`);
 }
 
-/** macOS hands links over as events, which only a script program can pass on as arguments. */
+/**
+ * macOS sends a clicked link as an event. An AppleScript program is needed to receive it and to
+ * start us with the link as an argument.
+ */
 async function registerLauncher(bundle: string, handler: LinkHandler): Promise<void> {
   const { scheme, executable, args } = handler;
   mkdirSync(dirname(bundle), { recursive: true });
   const words = [executable, ...args].map((word) => `quoted form of ${JSON.stringify(word)}`);
-  // Whoever may write in the temporary folder could put a link there first, or another script.
+  // Not in the temporary folder, where another user could put a symlink or another script first.
   const source = `${bundle}.applescript`;
   writeFileSync(
     source,
@@ -72,7 +75,7 @@ end open location
     await run("plutil", ["-replace", "LSUIElement", "-bool", "true", info], options);
     const identifier = `kelto.links.${scheme.replaceAll(/[^a-z0-9.-]/g, "-")}`;
     await run("plutil", ["-replace", "CFBundleIdentifier", "-string", identifier, info], options);
-    // The signature that it was compiled with no longer fits.
+    // The changes above have made the program's signature invalid.
     await run("codesign", ["--force", "--sign", "-", bundle], options);
     await run(
       "/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister",

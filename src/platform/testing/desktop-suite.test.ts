@@ -83,7 +83,8 @@ describeDesktop("Chromium", async () => {
       server.closeAllConnections();
       vi.restoreAllMocks();
       vi.unstubAllEnvs();
-      rmSync(home, { recursive: true, force: true, maxRetries: 20 }); // some parts end a little later
+      // Some processes end a little later.
+      rmSync(home, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 });

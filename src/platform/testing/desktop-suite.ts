@@ -1,11 +1,12 @@
 /**
- * What every implementation of `Desktop` does alike. Tests of the application's own code run on the
- * scripted desktop, so this suite says how far they hold for the real one.
+ * Tests that every implementation of `Desktop` must pass. The application's own tests run on the
+ * scripted desktop, and this suite shows how far that behaves like the real one.
  *
- * Only the browser can show what pages, frames and other sites may not do, guard its own keys and
- * keep responses and permissions: see the tests beside `chromium/`. Locks, relaunches and dialogs
- * need processes or a user, so those tests lie there too. Only the scripted desktop can let the
- * keyring fail during a run, raise "urlOpened" and "activated" on any system, and load an updater.
+ * The tests in `chromium/` cover what only a browser can show: what pages, frames and other sites
+ * must not do, the browser's shortcuts, responses and permissions. Locks, relaunches and dialogs
+ * need processes or a user, and are tested there and in `system/`. Only the scripted desktop can
+ * let the keyring fail during a run, raise "urlOpened" and "activated" on any system, and offer an
+ * update.
  */
 import { existsSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
@@ -14,23 +15,23 @@ import type { PageBridge } from "../page-bridge.ts";
 import { next } from "./test-window.ts";
 
 export interface DesktopUnderTest {
-  /** Named, the only instance and ready. */
+  /** Has its name, is the single instance and is ready. */
   readonly desktop: Desktop;
   /** Every path below this address is a page. */
   readonly site: string;
   readonly windowOptions: WindowOptions;
-  /** Runs a function as the application's bridge script would run it; it may use its arguments only. */
+  /** Runs a function like the application's bridge script. It may use only its arguments. */
   inPage<V extends readonly unknown[], R>(
     page: Page,
     act: (bridge: PageBridge, ...values: V) => R | Promise<R>,
     ...values: V
   ): Promise<R>;
-  /** What a script of the page does; nobody waits for what follows. */
+  /** Goes to an address as a script of the page does. Does not wait for the result. */
   followLink(page: Page, url: string): void;
   openNewWindow(page: Page, url: string): void;
-  /** As the user does. */
+  /** Closes the window as the user does. */
   closeWindow(window: AppWindow): void;
-  /** The exit code, in place of the process's end. */
+  /** Resolves to the exit code when the application ends. The test's process goes on. */
   readonly ended: Promise<number>;
   stop(): Promise<void>;
 }
@@ -141,7 +142,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
 
       const second = givePort();
       await page.load(`${test.site}/second`);
-      await second.closed; // with the document that it was given to
+      await second.closed; // it closes with its document
     });
 
     it("asks before the page goes anywhere, and never lets it open a window", async () => {

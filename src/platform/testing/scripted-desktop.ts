@@ -1,7 +1,7 @@
 /**
- * A desktop for tests of the application's own code. Nothing of it shows on a screen: the test plays
- * the user, the pages and the system, and reads afterwards what the application did. Ports and helper
- * processes are real, unless a function takes a helper's place.
+ * A desktop for tests of the application's own code. It shows nothing on a screen: the test acts as
+ * the user, the pages and the system, and then checks what the application did. Ports and helper
+ * processes are real, unless a test runs a function in place of a helper.
  *
  *     using desktop = createScriptedDesktop();
  *     startMyPart(desktop);
@@ -40,9 +40,9 @@ import { createScriptedWindows, type ScriptedWindows } from "./scripted-window.t
 export interface ScriptedDesktopOptions {
   readonly isPackaged?: boolean;
   readonly version?: string;
-  /** False: another process is the application already. */
+  /** False if another process is the application already. */
   readonly isOnlyInstance?: boolean;
-  /** Functions in place of helper processes, by service name. */
+  /** Functions that run in place of helper processes, by service name. */
   readonly helpers?: Readonly<Record<string, HelperProgram>>;
   /** By default there is never an update. */
   readonly updater?: Updater;
@@ -58,7 +58,7 @@ export interface ScriptedDesktop extends Desktop, Disposable {
   openPage(url: string, options?: Partial<WindowOptions>): Promise<ScriptedPage>;
   /** Addresses that redirect or fail; all others answer. */
   readonly addresses: Map<string, AddressBehaviour>;
-  /** Fails when a test lets it; otherwise the address is only recorded. */
+  /** Called before an opened address is recorded. A test can replace it, to let that fail. */
   openAddress: (url: string) => void | Promise<void>;
   readonly recorded: Recorded;
 }
@@ -68,7 +68,7 @@ export interface Recorded {
   readonly notifications: { title: string; body: string; onClick: () => void }[];
   readonly badgeCounts: number[];
   readonly shortcuts: Map<string, () => void>;
-  /** Schemes that lead here, with the command if one was given. */
+  /** The URL schemes that the application has registered, with the command if there is one. */
   readonly urlSchemes: Map<string, { executable: string; args: readonly string[] } | undefined>;
   applicationMenu: readonly MenuItem[];
   readonly popUps: (readonly MenuItem[])[];
@@ -81,10 +81,10 @@ export interface ScriptedApp extends App {
   /** The exit code, once the application has ended. */
   readonly ended: Promise<number>;
   readonly exitCode: number | undefined;
-  /** Absent unless it is to start again. */
+  /** Undefined unless the application has asked to be started again. */
   readonly relaunchArguments: readonly string[] | undefined;
 }
-/** What `exit` throws here, where the process goes on. */
+/** Thrown by `exit`, because the test's process goes on. */
 export class ApplicationExit extends Error {}
 
 export interface ScriptedSecretStorage extends SecretStorage {
@@ -92,7 +92,7 @@ export interface ScriptedSecretStorage extends SecretStorage {
 }
 
 export interface ScriptedWebSession extends WebSession {
-  /** What a page gets that is sent with these headers. */
+  /** Returns the headers that a page gets if the server sends these. */
   respond(url: string, headers: Record<string, string[]>): Record<string, string[]>;
   request(sent: SentRequest): void;
   deny(permission: string, pageUrl: string): void;
@@ -206,7 +206,7 @@ function createScriptedApp(
     end: () => end(0),
   });
   const folders = {
-    userData: join(root, "user data"), // as on macOS, where the path has a blank
+    userData: join(root, "user data"), // with a space, as in the path on macOS
     logs: join(root, "logs"),
     application: join(root, "application"),
     resources: join(root, "resources"),
@@ -251,7 +251,7 @@ function createScriptedApp(
   return { app, reportAllWindowsClosed };
 }
 
-/** Turns texts round, so that a test finds them nowhere as they were. */
+/** Reverses texts, so that a test notices a secret that was stored unencrypted. */
 function createScriptedSecretStorage(): ScriptedSecretStorage {
   const mark = Buffer.from("secret:");
   const check = () => {

@@ -1,4 +1,4 @@
-/** Dialogs whose user is the test. */
+/** Dialogs that the test answers in place of a user. */
 import type { AppWindow, Dialogs } from "../desktop.ts";
 
 type Question = Parameters<Dialogs["ask"]>[0];
@@ -32,7 +32,7 @@ export function createScriptedDialogs(): ScriptedDialogs {
       const answer = early.shift();
       if (answer !== undefined) return close(answer);
       open.push(close);
-      over?.on("closed", () => close(null)); // the dialog goes with its window
+      over?.on("closed", () => close(null)); // the dialog closes with its window
       isOver?.addEventListener("abort", () => close(null));
     });
   const pick = async (dialog: ShownDialog, over: AppWindow) => {

@@ -1,4 +1,4 @@
-/** A function of the test in place of a helper process. */
+/** Runs a function of the test in place of a helper process. */
 import { PassThrough } from "node:stream";
 import type {
   HelperEvents,
@@ -10,7 +10,7 @@ import type {
 } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 
-/** What the function finds, as a helper's entry file would. */
+/** What the function gets, like the entry file of a helper. */
 export interface ScriptedHelper {
   readonly options: HelperOptions;
   readonly parent: ParentChannel;

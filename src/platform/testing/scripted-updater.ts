@@ -1,4 +1,6 @@
-/** An update service that a test plays: it notes its calls, raises events when told, and can fail. */
+/**
+ * An update service that the test controls. It records calls, and raises events or fails as told.
+ */
 import type { Updater, UpdaterEvents } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 
@@ -7,7 +9,7 @@ type Call = "check" | "download" | "quitAndInstall";
 export interface ScriptedUpdater extends Updater {
   readonly calls: readonly Call[];
   raise<E extends keyof UpdaterEvents>(event: E, value: UpdaterEvents[E]): void;
-  /** What a call does besides being noted: raise events, wait or fail. By default a check finds nothing. */
+  /** What a call does besides being recorded. By default, a check finds no update. */
   readonly behaviour: { [Name in Call]?: Updater[Name] };
 }
 

@@ -1,6 +1,6 @@
 /**
- * The window's end of the road to the main process. It runs in the isolated world of each top
- * document, before the application's bridge script, and travels there as text.
+ * The page's end of the connection to the main process. Runs in the isolated world of each top
+ * document, before the application's bridge script. Sent there as source text.
  */
 import type { PageBridge, PageMessage } from "../../page-bridge.ts";
 import type { makeValuePacker } from "../../page-values.ts";
@@ -10,12 +10,12 @@ import type { joinWorlds } from "./worlds.ts";
 export interface BridgeWorldSettings {
   readonly toPage: string;
   readonly toBridge: string;
-  /** Name of the function that hands a text to the main process. */
+  /** Name of the function that sends a text to the main process. */
   readonly binding: string;
   readonly pageArguments: readonly string[];
 }
 
-/** Bytes on their way to the page: as base64, or at an address. */
+/** Bytes for the page: as base64, or the address from which the page fetches them. */
 export type SentBytes = string | { readonly url: string; readonly length: number };
 
 export function startBridgeWorld(
@@ -27,14 +27,15 @@ export function startBridgeWorld(
   const toMain = world[settings.binding] as (text: string) => void;
   const { pack, unpack } = makePacker();
   const { give } = join(settings.toPage, settings.toBridge, () => {});
-  const documentId = Math.random(); // tells letters of this document from those of an earlier one
+  const documentId = Math.random(); // distinguishes its messages from those of an earlier document
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   const files = new Map<number, File>();
   const ports = new Map<number, MessagePort>();
   const listeners = new Map<string, Set<{ call(message: PageMessage): void }>>();
   const missingBytes = new Map<string, (part: Uint8Array) => void>();
   let lastCall = 0;
-  let lastLetter: Promise<void> | undefined; // while its bytes, or those of one before, are on their way
+  // Set while the bytes of this message or an earlier one are being fetched.
+  let lastLetter: Promise<void> | undefined;
 
   const LONGEST_LETTER = 2 ** 26; // a page must not fill the main process's memory
 
@@ -83,7 +84,7 @@ export function startBridgeWorld(
         try {
           post({ "port:number": id, value: data });
         } catch {
-          port1.close(); // tells only the page
+          port1.close(); // raises "close" only on the page's end
           end();
         }
       });
@@ -106,7 +107,7 @@ export function startBridgeWorld(
       send(["bytesTaken", url], []);
       return bytes;
     } catch {
-      // The page's content policy or a missing permission forbids it, or the page stopped loading.
+      // A content policy or a missing permission forbids this, or the page stopped loading.
       return askForParts(url, length);
     }
   };
@@ -123,7 +124,9 @@ export function startBridgeWorld(
       });
       send(["bytesMissing", url], []);
     });
-  /** A text that is too long for a letter comes as the last of its bytes. */
+  /**
+   * Called by the main process. If the text is too long for a message, it is the last of the bytes.
+   */
   const receive = (head: string, text: string) => {
     const [pieces, kind, ...rest] = JSON.parse(head) as [SentBytes[], string, ...unknown[]];
     const open = (bytes: readonly Uint8Array<ArrayBuffer>[]) =>
@@ -155,7 +158,7 @@ export function startBridgeWorld(
     invoke: async (channel, ...values) => call("call", values, channel),
     send: (channel, ...values) => send(["send", channel], values),
     on: (channel, listener) => {
-      const entry = { call: listener }; // the same function may listen twice
+      const entry = { call: listener }; // the same function may be added twice
       const entries = listeners.get(channel) ?? new Set();
       listeners.set(channel, entries.add(entry));
       return () => void entries.delete(entry);
@@ -167,8 +170,8 @@ export function startBridgeWorld(
     },
   };
   Object.assign(world, {
-    pageBridge, // for the application's script
-    receive, // and what the main process calls
+    pageBridge, // for the application's bridge script
+    receive, // the main process calls this and the functions below
     receivePart: (url: string, base64: string) =>
       missingBytes.get(url)?.(Uint8Array.fromBase64(base64)),
     takeFile: (id: number) => {

@@ -1,6 +1,6 @@
 /**
- * Lets a guard act on the user's input after the page's last listener, also when the page stops the
- * event on its way. Acting earlier would take keys from editors. Travels to the window as text.
+ * Lets a guard handle the user's input after the page's last listener, even if the page stops the
+ * event. Earlier, it would take keys away from editors. Sent to the page as source text.
  */
 export type LastListener = <Type extends keyof WindowEventMap>(
   type: Type,
@@ -8,7 +8,7 @@ export type LastListener = <Type extends keyof WindowEventMap>(
   signal: AbortSignal,
 ) => void;
 
-/** `stopped` names the hint of `page-world-watch.ts`. */
+/** `stopped` is the name of the event with which `page-world-watch.ts` reports a stopped event. */
 export function makeLastListener(stopped: string): LastListener {
   return (type, act, signal) => {
     const follow = (event: WindowEventMap[typeof type]) => {
@@ -28,11 +28,11 @@ export function makeLastListener(stopped: string): LastListener {
         for (const node of path)
           node.addEventListener(type, atNode, { capture, signal: over.signal });
       }
-      // Three kinds of stop leave no turn for the listeners above: an immediate one, one in the round
-      // that is running now, and one within a closed shadow tree.
+      // The listeners above do not run if the page stops the event immediately, at the window in
+      // the capture phase, which is running now, or in a closed shadow tree.
       const afterListener = (isImmediate: boolean) => {
         const { cancelBubble, currentTarget: node, eventPhase } = event;
-        if (!cancelBubble || node === null) return; // the hint was about another event
+        if (!cancelBubble || node === null) return; // it was another event that was stopped
         const isThisRound = node === window && eventPhase === Event.CAPTURING_PHASE;
         if (isImmediate || isThisRound || !path.includes(node)) end();
       };

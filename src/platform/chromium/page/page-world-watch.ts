@@ -1,19 +1,22 @@
 /**
- * Tells a frame's guard of two things that only the page's own world sees. The page can forge or
- * suppress both, so the guard takes them as hints. Travels to the window as text.
+ * Reports two things to the guard of a frame: calls that the browser refuses, and listeners that
+ * stop an event. Only the page's own JavaScript world sees them. The page can forge or suppress
+ * these reports, so the guard does not rely on them. Sent to the page as source text.
  */
 export interface PageWorldSettings {
   /** Name of the event on `performance` for a refused call; its detail is the permission. */
   readonly denied: string;
-  /** The same for a listener that stops an event; its detail is whether it does so immediately. */
+  /**
+   * Name of the event for a listener that stops an event. Its detail is true for an immediate stop.
+   */
   readonly stopped: string;
-  /** Paths from `window`, by their permission. */
+  /** The functions that are refused, as paths from `window`, by the permission that they need. */
   readonly refusedCalls: Readonly<Record<string, readonly string[]>>;
 }
 
 export function watchPageWorld({ denied, stopped, refusedCalls }: PageWorldSettings): void {
   type Holder = Record<string, unknown> | undefined;
-  const { CustomEvent, Reflect } = window as never as typeof globalThis; // the page may replace them
+  const { CustomEvent, Reflect } = window as never as typeof globalThis; // the page may change them
   const dispatch = performance.dispatchEvent.bind(performance);
 
   const tellOfCalls = (path: string, eventName: string, detail: unknown) => {
@@ -21,7 +24,8 @@ export function watchPageWorld({ denied, stopped, refusedCalls }: PageWorldSetti
     const name = steps.pop() ?? "";
     const holder = steps.reduce((from, step) => from?.[step] as Holder, window as never as Holder);
     const original = holder?.[name];
-    if (holder === undefined || typeof original !== "function") return; // not in every frame
+    // Some frames do not have every function.
+    if (holder === undefined || typeof original !== "function") return;
     holder[name] = new Proxy(original, {
       apply(call, self, values) {
         dispatch(new CustomEvent(eventName, { detail }));

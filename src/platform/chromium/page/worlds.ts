@@ -1,13 +1,15 @@
 /**
- * Joins the two JavaScript worlds of a top document: the page's own and the isolated one of the
- * application's bridge script. They share events but no objects.
+ * Connects the two JavaScript worlds of a top document: the page's own and the isolated one, in
+ * which the application's bridge script runs. They share events but no objects.
  *
- * Each function in this folder travels to the window as text, so it may use only its arguments and
- * the browser's globals.
+ * Each function in this folder is sent to the page as source text, so it may use only its arguments
+ * and the browser's globals.
  */
 type Fn = (...values: unknown[]) => unknown;
 
-/** A value on its way to the other world; functions and promises stay behind and have a number. */
+/**
+ * A value as it is sent to the other world. Functions and promises are not sent, only their number.
+ */
 type Packed =
   | { readonly plain: unknown }
   | { readonly error: { readonly name: string; readonly message: string } }
@@ -22,15 +24,15 @@ type WorldLetter =
   | { readonly dropped: number };
 
 /**
- * Lets the two worlds call each other's functions. A call is one event there and one back, both
- * handled before `dispatchEvent` returns, so a call can return at once. Event details are copied,
- * bytes and files included.
+ * Lets the two worlds call each other's functions. A call is one event to the other world and one
+ * back. Both are handled before `dispatchEvent` returns, so calls are synchronous. The details of
+ * events are copied, bytes and files included.
  */
 export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
   // The page may replace these later.
   const { Array, CustomEvent, Error, FinalizationRegistry, Map, Object, Promise, String } =
     window as never as typeof globalThis;
-  // Not the document or the window, which lose their listeners at `document.open()`.
+  // Not on the document or the window, which lose their listeners at `document.open()`.
   const dispatch = performance.dispatchEvent.bind(performance);
   const own = new Map<number, Fn>([[0, receive]]);
   const waiting = new Map<number, { resolve: Fn; reject: Fn }>();
@@ -89,7 +91,7 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
 
   performance.addEventListener(incoming, (event) => {
     const letter = (event as CustomEvent<WorldLetter | null>).detail;
-    if (letter === null) return; // held something that cannot be copied
+    if (letter === null) return; // it contained something that cannot be copied
     if ("reply" in letter) reply = letter.reply;
     else if ("dropped" in letter) own.delete(letter.dropped);
     else if ("settled" in letter) {
@@ -112,7 +114,7 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
   return { give };
 }
 
-/** Runs in the page's world and puts there what the bridge script exposes. */
+/** Runs in the page's own world, and defines there what the bridge script exposes. */
 export function startPageWorld(
   join: typeof joinWorlds,
   names: { readonly toPage: string; readonly toBridge: string },

@@ -14,8 +14,8 @@ import {
 import { dirname, sep } from "node:path";
 
 /**
- * The image that this process runs from. Programs that were started from an AppImage, as in a terminal,
- * inherit its variables without being part of it.
+ * Returns the AppImage that this process runs from. Its environment variables are not enough to
+ * tell: programs that were started from an AppImage, such as a terminal, inherit them.
  */
 export function findOwnAppImage(): string | undefined {
   const { APPIMAGE, APPDIR } = process.env;
@@ -28,11 +28,11 @@ export function findOwnAppImage(): string | undefined {
       ? realpathSync(APPIMAGE)
       : undefined;
   } catch {
-    return undefined; // one of them is gone
+    return undefined; // one of the files is gone
   }
 }
 
-/** Fails when the image cannot be replaced. */
+/** Throws if the image cannot be replaced. */
 export function checkReplaceable(image: string): void {
   const folder = dirname(image);
   try {
@@ -44,8 +44,8 @@ export function checkReplaceable(image: string): void {
 }
 
 /**
- * Synchronous, because it is the last act of the process. The system replaces the file in one step, so the
- * image is always the old one or the new one, and the old one may still run.
+ * Synchronous, because it is the last step of the process. The file is replaced in one step, so the
+ * image is always complete, either the old or the new one. The old one may still be running.
  */
 export function replaceAppImage(image: string, downloaded: string, sha256: string): void {
   if (hashFile(downloaded) !== sha256) {

@@ -1,11 +1,11 @@
-/** Requests to the update server. Every address on the way must be encrypted, redirects included. */
+/** Requests to the update server. Every address must be encrypted, also those of redirects. */
 
-/** What the user is told. The cause is for the log. */
+/** Its message is shown to the user. Its cause is only logged. */
 export class UpdateError extends Error {}
 
 const MAX_REDIRECTS = 5;
 
-/** Ends at the latest when nothing has arrived for five minutes. */
+/** Fails when nothing has arrived for five minutes, which is the limit of `fetch` in Node.js. */
 export async function getEncrypted(
   address: string,
   signal: AbortSignal | null = null,
@@ -18,7 +18,7 @@ export async function getEncrypted(
     );
   }
   const response = await fetch(url, { redirect: "manual", signal }).catch((error: Error) => {
-    const cause = error.cause ?? error; // the error itself says only that it failed
+    const cause = error.cause ?? error; // the error itself says only that `fetch` failed
     throw new UpdateError("The update server cannot be reached. Please retry.", { cause });
   });
   if (response.ok && response.body !== null) return response.body;

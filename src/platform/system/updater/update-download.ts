@@ -1,4 +1,6 @@
-/** Loads an update into a file. What arrives must have exactly the signed length and content. */
+/**
+ * Downloads an update into a file, and checks that its length and hash are those that were signed.
+ */
 import { createHash } from "node:crypto";
 import { open, rm, writeFile } from "node:fs/promises";
 import { getEncrypted, UpdateError } from "./encrypted-request.ts";
@@ -6,7 +8,7 @@ import type { OfferedUpdate } from "./update-feed.ts";
 
 const PROGRESS_EVERY_MS = 250;
 
-/** Replaces what an earlier run left in the file. After a failure there is none. */
+/** Replaces a file that an earlier run has left. After a failure, the file is deleted. */
 export async function downloadUpdate(
   { url, size, sha256 }: OfferedUpdate,
   file: string,
@@ -30,12 +32,13 @@ export async function downloadUpdate(
   }
   try {
     await rm(file, { force: true });
-    // Created by us alone: a link that somebody put there could lead the download elsewhere.
+    // Fails if the file exists: another user could have put a symlink there, which would write the
+    // download elsewhere.
     await using target = await open(file, "wx", 0o700);
     await writeFile(target, check(await getEncrypted(url)));
     await target.sync();
   } catch (cause) {
-    await rm(file, { force: true }).catch(() => {}); // the first failure says more
+    await rm(file, { force: true }).catch(() => {}); // the first error says more
     if (cause instanceof UpdateError) throw cause;
     const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
     const reason = isFull ? "The disk is full." : "Please retry.";

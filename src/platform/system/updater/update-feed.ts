@@ -1,6 +1,6 @@
 /**
- * The update feed: one small record that names the newest version. Whoever releases signs it, so neither
- * the server nor the road to it can offer anything else.
+ * Reads the update feed: one small record about the newest version. The application's maker signs
+ * it, so neither the server nor anybody on the network can offer another update.
  */
 import { createPublicKey, type KeyObject, verify } from "node:crypto";
 import parseVersion from "semver/functions/parse.js";
@@ -9,29 +9,32 @@ import { getEncrypted, UpdateError } from "./encrypted-request.ts";
 /** Where updates come from. */
 export interface UpdateFeedSettings {
   readonly url: string;
-  /** The Ed25519 key of whoever releases: SPKI in base64. */
+  /** The Ed25519 public key of the application's maker: SPKI in base64. */
   readonly publicKey: string;
 }
 
-/** The answer of the feed. The signature (base64) is that of the text's UTF-8 bytes. @public */
+/**
+ * The feed's response. `signature` is made from the UTF-8 bytes of `signed`, and written in base64.
+ * @public
+ */
 export interface SignedUpdate {
   readonly signed: string;
   readonly signature: string;
 }
 
-/** What the signed text holds, as JSON. */
+/** The content of the signed text, which is JSON. */
 export interface OfferedUpdate {
   readonly version: string;
-  /** The system that it runs on, such as "linux-x64". */
+  /** The system and processor that the update is for, such as "linux-x64". */
   readonly target: string;
   readonly url: string;
-  /** Of the file, in hexadecimal digits. */
+  /** Hash of the file, in hexadecimal digits. */
   readonly sha256: string;
   readonly size: number;
 }
 
 export interface UpdateFeed {
-  /** Gives the newest version for this system, unless the running one is as new. */
+  /** Resolves to the newest version if it is for this system and newer than the running one. */
   findUpdate(): Promise<OfferedUpdate | undefined>;
 }
 
@@ -60,7 +63,10 @@ export function createUpdateFeed(
   };
 }
 
-/** What is no semantic version is neither newer nor older. Build data, as in 1.2.3+45, does not count. */
+/**
+ * Compares two semantic versions. Returns false if one of them is not valid. Ignores build
+ * metadata, as in 1.2.3+45.
+ */
 export function isNewer(version: string, than: string): boolean {
   return parseVersion(than) !== null && parseVersion(version)?.compare(than) === 1;
 }
@@ -88,7 +94,7 @@ async function readAnswer(url: string): Promise<string> {
   return Buffer.concat(chunks).toString();
 }
 
-/** Gives the signed text. Nothing of it is looked at before. */
+/** Returns the signed text. Nothing in it is used before this check. */
 function checkSignature(answer: string, publicKey: KeyObject): string {
   const { signed, signature } = Object(parse(answer)) as Partial<Record<string, unknown>>;
   const isGenuine =

@@ -29,7 +29,7 @@ setDefaultCACertificates([...getCACertificates("default"), certificate]);
 let folder: string;
 let image: string;
 
-/** As if this process ran from an AppImage. */
+/** Sets up this process as if it ran from an AppImage. */
 beforeEach(() => {
   folder = temporaryFolder();
   image = join(folder, "Kelto.AppImage");

@@ -1,6 +1,6 @@
 /**
- * The update service of an AppImage: a signed feed, a download beside the image, and the exchange of the two
- * files when the application has ended. Other installations have none: every check finds nothing.
+ * Updates an AppImage. It reads a signed feed, downloads the new image beside the old one, and
+ * replaces the old one as the application ends. In other installations, no check finds an update.
  */
 import { existsSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -11,7 +11,7 @@ import { downloadUpdate } from "./update-download.ts";
 import { createUpdateFeed, type OfferedUpdate, type UpdateFeedSettings } from "./update-feed.ts";
 
 export interface ChromiumUpdater extends Updater {
-  /** The last step of a quit. A failure is an "error" event. */
+  /** Called as the last step of a quit. A failure raises "error". */
   installAtExit(): void;
 }
 
@@ -64,7 +64,9 @@ export function createUpdater(
   };
 }
 
-/** Where updates come from and what they replace. Without that, the log says why. */
+/**
+ * Returns the feed and the image that is to be replaced. Logs the reason if there are no updates.
+ */
 function findSource(
   { version, appImage: image }: Pick<App, "version" | "appImage">,
   settings: UpdateFeedSettings | undefined,
