@@ -5,21 +5,21 @@ import { Listeners } from "./listeners.ts";
 
 type Answer = (sender: Sender, ...values: unknown[]) => unknown;
 
-export type LetterHead = readonly [kind: string, ...unknown[]];
+export type MessageHead = readonly [kind: string, ...unknown[]];
 /** A message from a page's document to the main process. */
-export interface Letter {
+export interface LinkMessage {
   readonly head: readonly unknown[];
   readonly values: readonly unknown[];
   /** Has no effect if the document that sent the message is gone. */
-  readonly reply: (head: LetterHead, values: readonly unknown[]) => void;
+  readonly reply: (head: MessageHead, values: readonly unknown[]) => void;
 }
-export interface Letters {
-  on(kind: string, listener: (letter: Letter) => void): Stop;
+export interface LinkMessages {
+  on(kind: string, listener: (message: LinkMessage) => void): Stop;
 }
 
 export interface PageCalls extends PageChannels {
   /** `sender` must return what the browser knows about the page, never what the page says. */
-  serve(link: Letters, sender: () => Sender): void;
+  serve(link: LinkMessages, sender: () => Sender): void;
 }
 
 /**
@@ -31,7 +31,7 @@ export function createPageChannels(): PageCalls {
   const handlers = new Map<string, Answer>();
   const listeners = new Listeners<Record<string, readonly [Sender, ...unknown[]]>>();
 
-  const answerCall = async (sender: Sender, { head, values, reply }: Letter) => {
+  const answerCall = async (sender: Sender, { head, values, reply }: LinkMessage) => {
     const [call, channel] = head as [number, string];
     try {
       const answer = handlers.get(channel);

@@ -8,7 +8,7 @@ import type { Port } from "./desktop.ts";
 /** Marks the messages between connected ports. No message of the application has such a member. */
 const PORT = "port:number";
 
-export interface PortLetter {
+export interface PortMessage {
   readonly [PORT]: number;
   readonly value?: unknown;
   readonly isClosed?: boolean;
@@ -21,10 +21,10 @@ export const isHandover = (message: unknown): message is Handover =>
   typeof message === "object" && message !== null && "port:handover" in message;
 
 export class PortRelay {
-  readonly #send: (letter: PortLetter) => void;
+  readonly #send: (message: PortMessage) => void;
   readonly #ports = new Map<unknown, Port>();
 
-  constructor(send: (letter: PortLetter) => void) {
+  constructor(send: (message: PortMessage) => void) {
     this.#send = send;
   }
 
@@ -41,13 +41,13 @@ export class PortRelay {
   /** Returns whether the message was for a port. */
   receive(message: unknown): boolean {
     if (typeof message !== "object" || message === null || !(PORT in message)) return false;
-    const letter = message as PortLetter;
-    const port = this.#ports.get(letter[PORT]);
-    if (letter.isClosed === true) {
-      this.#ports.delete(letter[PORT]);
+    const portMessage = message as PortMessage;
+    const port = this.#ports.get(portMessage[PORT]);
+    if (portMessage.isClosed === true) {
+      this.#ports.delete(portMessage[PORT]);
       port?.close();
     } else {
-      port?.postMessage(letter.value);
+      port?.postMessage(portMessage.value);
     }
     return true;
   }

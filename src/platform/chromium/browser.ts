@@ -99,7 +99,7 @@ function startRun(settings: RunSettings): BrowserRun {
   const flags = browserFlags(settings);
   const ended = Promise.withResolvers<void>();
   // Processes that only ask the running browser for a window.
-  const askedFor = new Set<ChildProcess>();
+  const windowRequests = new Set<ChildProcess>();
   let browser: BrowserProcess | undefined;
   let isEnding = false;
   const windows: RunWindows = {
@@ -128,7 +128,7 @@ function startRun(settings: RunSettings): BrowserRun {
     isEnding = true;
     for (const window of expected.values()) window.reject(new Error("The browser has ended"));
     // Without the running browser, such a process would become a browser itself.
-    for (const child of askedFor) child.kill();
+    for (const child of windowRequests) child.kill();
     ended.resolve();
   };
 
@@ -169,8 +169,8 @@ function startRun(settings: RunSettings): BrowserRun {
     if (hasDisplay) {
       // A second process with the same profile only asks the running browser for a window.
       const child = spawn(executable, [...flags, `--app=${url}`], { env, stdio: "ignore" });
-      askedFor.add(child);
-      const done = () => askedFor.delete(child);
+      windowRequests.add(child);
+      const done = () => windowRequests.delete(child);
       child.on("exit", done).on("error", done);
     } else devTools.tell("Target.createTarget", { url, newWindow: true, width, height });
     const late = setTimeout(() => {

@@ -15,7 +15,7 @@ it("does not take a new window's empty page, when that comes late, for the loade
     await setImmediate();
   };
   const window = { devTools, emptyPageMark: "#empty", closed: new Promise(() => {}) };
-  const settings = { leaves: () => false, ready: Promise.resolve(), isHeadless: true };
+  const settings = { stopsNavigation: () => false, ready: Promise.resolve(), isHeadless: true };
   const loaded = vi.fn<() => void>();
   void watchDepartures(window as BrowserWindow, settings)
     .load("https://a.test/")

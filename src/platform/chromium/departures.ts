@@ -19,7 +19,7 @@ export interface Departures {
 
 export interface DepartureSettings {
   /** Asks the application. True means that the page must stay. */
-  readonly leaves: (url: string) => boolean;
+  readonly stopsNavigation: (url: string) => boolean;
   /** No document is loaded before this resolves. */
   readonly ready: Promise<unknown>;
   readonly isHeadless: boolean;
@@ -35,7 +35,7 @@ const makesRequest = (url: string) => /^(https?|file):/.test(url);
 
 export function watchDepartures(
   { targetId, devTools, closed, emptyPageMark }: BrowserWindow,
-  { leaves, ready, isHeadless }: DepartureSettings,
+  { stopsNavigation, ready, isHeadless }: DepartureSettings,
 ): Departures {
   /**
    * Where the page is about to go. The application's answer is stored, because each time it is
@@ -45,7 +45,8 @@ export function watchDepartures(
   let departedAt = 0;
   let ownUrl: string | undefined;
   let shownUrl = "";
-  const verdict = () => departure !== undefined && (departure.isStopped ??= leaves(departure.url));
+  const verdict = () =>
+    departure !== undefined && (departure.isStopped ??= stopsNavigation(departure.url));
 
   devTools.on("Page.frameRequestedNavigation", ({ frameId, url, reason, disposition }) => {
     if (frameId !== targetId || disposition !== "currentTab") return;
@@ -105,7 +106,7 @@ export function watchDepartures(
   return {
     load,
     isStopped: (url, loaderId) => {
-      if (departure === undefined || departure.loaderId !== loaderId) return leaves(url);
+      if (departure === undefined || departure.loaderId !== loaderId) return stopsNavigation(url);
       const isStopped = verdict();
       departure = undefined;
       return isStopped;

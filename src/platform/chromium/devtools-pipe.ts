@@ -39,12 +39,12 @@ interface Waiting {
 }
 
 /** Size limit for messages to the browser, which would exit at one of 100 MiB. */
-const MOST_BYTES_OUT = 96 * 2 ** 20;
+const MAX_SENT_BYTES = 96 * 2 ** 20;
 /**
  * Size limit for messages from the browser. It is below the longest string that Node.js allows, and
  * above the longest message of a page with each character escaped.
  */
-const MOST_BYTES_IN = 400 * 2 ** 20;
+const MAX_RECEIVED_BYTES = 400 * 2 ** 20;
 
 /** Returns the session for the browser as a whole. */
 export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): DevToolsSession {
@@ -62,7 +62,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
         const message = Buffer.from(
           `${JSON.stringify({ id, method: command, params, sessionId })}\0`,
         );
-        if (message.length > MOST_BYTES_OUT) return reject(new Error(`${command}: too large`));
+        if (message.length > MAX_SENT_BYTES) return reject(new Error(`${command}: too large`));
         waiting.set(id, { command, sessionId, resolve, reject });
         toBrowser.write(message);
       });
@@ -116,7 +116,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
   let size = 0;
   const gather = (piece: Buffer) => {
     size += piece.length;
-    if (size <= MOST_BYTES_IN) pieces.push(piece);
+    if (size <= MAX_RECEIVED_BYTES) pieces.push(piece);
     else pieces = [Buffer.concat(pieces, 100)];
   };
   fromBrowser.on("data", (chunk: Buffer) => {
@@ -124,7 +124,7 @@ export function openDevToolsPipe(toBrowser: Writable, fromBrowser: Readable): De
     for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
       gather(chunk.subarray(start, end));
       const text = Buffer.concat(pieces).toString();
-      const isWhole = size <= MOST_BYTES_IN;
+      const isWhole = size <= MAX_RECEIVED_BYTES;
       [pieces, size, start] = [[], 0, end + 1];
       if (isWhole) receive(JSON.parse(text) as Message);
       else drop(text);

@@ -9,8 +9,8 @@ import type { DocumentHooks } from "./web-session.ts";
 
 /** Asks the application about a page. True means that the navigation must be stopped. */
 export interface PagePolicy {
-  readonly leaves: (url: string) => boolean;
-  readonly isRedirected: (url: string) => boolean;
+  readonly stopsNavigation: (url: string) => boolean;
+  readonly stopsRedirect: (url: string) => boolean;
   readonly onFrameBlocked: (url: string) => void;
 }
 
@@ -32,7 +32,7 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
   const isRequestStopped = ({ frameId, networkId, redirectedRequestId }: Paused, url: string) => {
     const page = pages.get(frameId);
     if (!page) return browser.isStrayWindow(frameId); // otherwise a frame within a page
-    if (redirectedRequestId !== undefined) return page.policy.isRedirected(url);
+    if (redirectedRequestId !== undefined) return page.policy.stopsRedirect(url);
     return page.departures.isStopped(url, networkId);
   };
   /**
@@ -44,7 +44,7 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
     const target = paused.resourceType === "Document" ? redirectTarget(paused) : undefined;
     if (target === undefined || canBeShown(target)) return false;
     // The request does not say which page the frame belongs to. Usually there is only one page.
-    if (page) page.policy.leaves(target);
+    if (page) page.policy.stopsNavigation(target);
     else for (const { policy } of pages.values()) policy.onFrameBlocked(target);
     return true;
   };
@@ -87,7 +87,11 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
   return {
     watch: (window, policy, ready) => {
       const { isHeadless } = browser;
-      const departures = watchDepartures(window, { leaves: policy.leaves, ready, isHeadless });
+      const departures = watchDepartures(window, {
+        stopsNavigation: policy.stopsNavigation,
+        ready,
+        isHeadless,
+      });
       pages.set(window.targetId, { policy, ready, departures });
       void window.closed.then(() => pages.delete(window.targetId));
       return departures.load;

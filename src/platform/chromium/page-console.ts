@@ -6,20 +6,24 @@ import type { DevToolsSession } from "./devtools-pipe.ts";
 type ConsoleMessage = PageEvents["console"];
 
 /** Length limit of a message, because it is written to the log. */
-const LONGEST = 65_536;
+const MAX_CHARACTERS = 65_536;
 
 /**
  * The start of a warning that the browser gives for every page, because of our own policy against
  * new windows (`web-session.ts`).
  */
-const ABOUT_OUR_SANDBOX = "An iframe which has both allow-scripts and allow-same-origin";
+const SANDBOX_WARNING = "An iframe which has both allow-scripts and allow-same-origin";
 
 export async function watchConsole(
   devTools: DevToolsSession,
   listener: (message: ConsoleMessage) => void,
 ): Promise<void> {
   const report = ({ message, source, ...rest }: ConsoleMessage) =>
-    listener({ ...rest, message: message.slice(0, LONGEST), source: source.slice(0, LONGEST) });
+    listener({
+      ...rest,
+      message: message.slice(0, MAX_CHARACTERS),
+      source: source.slice(0, MAX_CHARACTERS),
+    });
   /** Until this is called, the browser keeps all objects that the page has logged. */
   const release = () => devTools.tell("Runtime.releaseObjectGroup", { objectGroup: "console" });
   devTools.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {
@@ -35,7 +39,7 @@ export async function watchConsole(
     report({ level: "error", message, line: line + 1, source });
   });
   devTools.on("Log.entryAdded", ({ entry }) => {
-    if (entry.text.startsWith(ABOUT_OUR_SANDBOX)) return;
+    if (entry.text.startsWith(SANDBOX_WARNING)) return;
     const level = entry.level === "verbose" ? "debug" : entry.level;
     const { text: message, lineNumber: line = 0, url: source = "" } = entry;
     report({ level, message, line, source });

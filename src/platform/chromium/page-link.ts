@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import type { Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
-import type { Letter, LetterHead, Letters } from "../page-channels.ts";
+import type { LinkMessage, LinkMessages, MessageHead } from "../page-channels.ts";
 import { makeValuePacker } from "../page-values.ts";
 import { PortRelay } from "../port-relay.ts";
 import type { BrowserWindow } from "./browser-windows.ts";
@@ -14,9 +14,9 @@ import { serveLargeValues } from "./large-values.ts";
 import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";
 import { joinWorlds, startPageWorld } from "./page/worlds.ts";
 
-export interface PageLink extends Letters {
+export interface PageLink extends LinkMessages {
   /** Returns false if the page currently has no document with a bridge. */
-  send(head: LetterHead, values: readonly unknown[]): boolean;
+  send(head: MessageHead, values: readonly unknown[]): boolean;
   /** Returns the same as `send`. The port closes when its document is left. */
   givePort(channel: string, value: unknown, port: Port): boolean;
   /** Runs a function in the bridge world and resolves to its result. It is sent as source text. */
@@ -60,8 +60,8 @@ export async function openPageLink(
   { bridgeScript, pageArguments }: BridgeSettings,
 ): Promise<PageLink> {
   const [toPage, toBridge, binding] = [randomUUID(), randomUUID(), randomUUID()];
-  const letters = new Listeners<Record<string, Letter>>();
-  const ports = new PortRelay((letter) => send(["portLetter"], [letter]));
+  const messages = new Listeners<Record<string, LinkMessage>>();
+  const ports = new PortRelay((message) => send(["portLetter"], [message]));
   const largeValues = serveLargeValues();
   let context: Context | undefined;
   let lastPort = 0;
@@ -88,11 +88,11 @@ export async function openPageLink(
     largeValues.close();
   });
 
-  const send = (head: LetterHead, values: readonly unknown[]) => {
+  const send = (head: MessageHead, values: readonly unknown[]) => {
     if (context) sendTo(context, head, values);
     return context !== undefined;
   };
-  const sendTo = (to: Context, head: LetterHead, values: readonly unknown[]) => {
+  const sendTo = (to: Context, head: MessageHead, values: readonly unknown[]) => {
     const { text, bytes } = pack(values);
     const isLong = text.length > LONGEST_TEXT;
     const pieces = (isLong ? [...bytes, new TextEncoder().encode(text)] : bytes).map(
@@ -101,8 +101,8 @@ export async function openPageLink(
           ? largeValues.offer(piece)
           : Buffer.from(piece).toString("base64"),
     );
-    const letter = [JSON.stringify([pieces, ...head]), isLong ? "" : text];
-    tell(to, "(head, text) => receive(head, text)", letter);
+    const texts = [JSON.stringify([pieces, ...head]), isLong ? "" : text];
+    tell(to, "(head, text) => receive(head, text)", texts);
   };
   const tell = (to: Context, functionDeclaration: string, texts: readonly string[]) => {
     devTools.tell("Runtime.callFunctionOn", {
@@ -126,7 +126,7 @@ export async function openPageLink(
     if (from.documentId !== documentId) return;
     const bytes = pieces.map((piece) => Uint8Array.from(Buffer.from(piece, "base64")));
     const values = unpack({ text: payload.slice(headEnd + 1), bytes });
-    letters.emit(kind, {
+    messages.emit(kind, {
       head,
       values,
       reply: (...answer) => {
@@ -134,7 +134,7 @@ export async function openPageLink(
       },
     });
   });
-  letters.on("bytesMissing", ({ head: [url] }) => {
+  messages.on("bytesMissing", ({ head: [url] }) => {
     const bytes = largeValues.withdraw(String(url));
     if (!context || !bytes) return;
     const whole = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
@@ -143,9 +143,9 @@ export async function openPageLink(
       tell(context, "(url, base64) => receivePart(url, base64)", texts);
     }
   });
-  letters.on("bytesTaken", ({ head: [url] }) => largeValues.withdraw(String(url)));
-  letters.on("portLetter", ({ values: [letter] }) => ports.receive(letter));
-  letters.on("file", async ({ head: [call], reply }) => {
+  messages.on("bytesTaken", ({ head: [url] }) => largeValues.withdraw(String(url)));
+  messages.on("portLetter", ({ values: [message] }) => ports.receive(message));
+  messages.on("file", async ({ head: [call], reply }) => {
     reply(["answer", call], [await pathOfFile(Number(call)).catch(() => "")]);
   });
   const pathOfFile = async (call: number) => {
@@ -185,7 +185,7 @@ export async function openPageLink(
       if (isGiven) ports.join(lastPort, port);
       return isGiven;
     },
-    on: (kind, listener) => letters.on(kind, listener),
+    on: (kind, listener) => messages.on(kind, listener),
     run: async (fn, ...values) => {
       if (!context) throw new Error("The page has no document with a bridge");
       const { result, exceptionDetails } = await devTools.send("Runtime.callFunctionOn", {

@@ -142,8 +142,8 @@ export function createPage(
     const ready = install();
     ready.catch(() => {}); // each call that needs the page fails with this error
     const policy = {
-      leaves: (to: string) => events.emitCancelable("navigating", { url: to }),
-      isRedirected: (to: string) => events.emitCancelable("redirecting", { url: to }),
+      stopsNavigation: (to: string) => events.emitCancelable("navigating", { url: to }),
+      stopsRedirect: (to: string) => events.emitCancelable("redirecting", { url: to }),
       onFrameBlocked: (to: string) => events.emit("frameBlocked", { url: to }),
     };
     const load = navigation.watch(window, policy, ready);

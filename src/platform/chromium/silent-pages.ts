@@ -29,7 +29,7 @@ export function watchSilence(
   let awaitedDocument: string | undefined;
   let reported = new AbortController();
 
-  const hears = () => {
+  const onAnswer = () => {
     isAsked = false;
     silentBeats = 0;
     reported.abort();
@@ -37,7 +37,7 @@ export function watchSilence(
   const beat = () => {
     if (!isAsked) {
       isAsked = true;
-      devTools.send("Runtime.evaluate", { expression: "0" }).then(hears, hears);
+      devTools.send("Runtime.evaluate", { expression: "0" }).then(onAnswer, onAnswer);
       return;
     }
     silentBeats = hasDialog || awaitedDocument !== undefined ? 0 : silentBeats + 1;

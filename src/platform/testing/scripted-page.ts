@@ -2,7 +2,7 @@
 import type { EditFlags, Page, PageEvents, Port, Sender } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import type { PageBridge, PageMessage } from "../page-bridge.ts";
-import type { Letter, PageCalls } from "../page-channels.ts";
+import type { LinkMessage, PageCalls } from "../page-channels.ts";
 import { makeValuePacker } from "../page-values.ts";
 
 /** What happens when a page loads an address. All other addresses load without problems. */
@@ -103,23 +103,23 @@ export function createScriptedPage(options: ScriptedPageOptions): {
   };
 
   const bridgeOf = (frame: Sender["frame"] | undefined): PageBridge => {
-    const letters = new Listeners<Record<string, Letter>>();
-    channels.serve(letters, () => ({ page, ...(frame && { frame }) }));
+    const messages = new Listeners<Record<string, LinkMessage>>();
+    channels.serve(messages, () => ({ page, ...(frame && { frame }) }));
     return {
       pageArguments,
       async invoke(channel, ...values) {
         const outcome = Promise.withResolvers<unknown>();
-        const reply: Letter["reply"] = ([kind], answer) => {
+        const reply: LinkMessage["reply"] = ([kind], answer) => {
           const [value] = copyValues(answer);
           if (kind === "answer") outcome.resolve(value);
           else outcome.reject(new Error(String(value)));
         };
-        const letter = { head: [0, channel], values: copyValues(values), reply };
-        queueMicrotask(() => letters.emit("call", letter)); // later, as in a browser
+        const message = { head: [0, channel], values: copyValues(values), reply };
+        queueMicrotask(() => messages.emit("call", message)); // later, as in a browser
         return outcome.promise;
       },
       send: (channel, ...values) =>
-        letters.emit("send", { head: [channel], values: copyValues(values), reply() {} }),
+        messages.emit("send", { head: [channel], values: copyValues(values), reply() {} }),
       on: (channel, listener) => pushes.on(channel, listener),
       expose: (name, api) => void (exposed[name] = api),
       pathOfFile: async (file) => filePaths.get(file) ?? "",

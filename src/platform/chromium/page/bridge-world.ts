@@ -4,7 +4,7 @@
  */
 import type { PageBridge, PageMessage } from "../../page-bridge.ts";
 import type { makeValuePacker } from "../../page-values.ts";
-import type { PortLetter } from "../../port-relay.ts";
+import type { PortMessage } from "../../port-relay.ts";
 import type { joinWorlds } from "./worlds.ts";
 
 export interface BridgeWorldSettings {
@@ -35,14 +35,14 @@ export function startBridgeWorld(
   const missingBytes = new Map<string, (part: Uint8Array) => void>();
   let lastCall = 0;
   // Set while the bytes of this message or an earlier one are being fetched.
-  let lastLetter: Promise<void> | undefined;
+  let lastMessage: Promise<void> | undefined;
 
-  const LONGEST_LETTER = 2 ** 26; // a page must not fill the main process's memory
+  const MAX_MESSAGE_SIZE = 2 ** 26; // a page must not fill the main process's memory
 
   const send = (head: readonly unknown[], values: readonly unknown[]) => {
     const { text, bytes } = pack(values);
     const size = bytes.reduce((sum, piece) => sum + piece.length, text.length);
-    if (size > LONGEST_LETTER) throw new Error("This is too large for the desktop");
+    if (size > MAX_MESSAGE_SIZE) throw new Error("This is too large for the desktop");
     toMain(
       `${JSON.stringify([documentId, bytes.map((piece) => piece.toBase64()), ...head])}\n${text}`,
     );
@@ -63,7 +63,7 @@ export function startBridgeWorld(
       }
     }
   };
-  const letters: Record<string, (head: never, values: readonly unknown[]) => void> = {
+  const handlers: Record<string, (head: never, values: readonly unknown[]) => void> = {
     answer: ([id]: [number], [result]) => {
       calls.get(id)?.resolve(result);
       calls.delete(id);
@@ -76,7 +76,7 @@ export function startBridgeWorld(
     port: ([channel, id]: [string, number], values) => {
       const { port1, port2 } = new MessageChannel();
       ports.set(id, port1);
-      const post = (letter: PortLetter) => send(["portLetter"], [letter]);
+      const post = (message: PortMessage) => send(["portLetter"], [message]);
       const end = () => {
         if (ports.delete(id)) post({ "port:number": id, isClosed: true });
       };
@@ -92,8 +92,8 @@ export function startBridgeWorld(
       port1.start();
       deliver(channel, { values, ports: [port2] });
     },
-    portLetter: (_head, [letter]) => {
-      const { "port:number": id, value, isClosed } = letter as PortLetter;
+    portLetter: (_head, [message]) => {
+      const { "port:number": id, value, isClosed } = message as PortMessage;
       if (isClosed !== true) return ports.get(id)?.postMessage(value);
       ports.get(id)?.close();
       ports.delete(id);
@@ -130,12 +130,12 @@ export function startBridgeWorld(
   const receive = (head: string, text: string) => {
     const [pieces, kind, ...rest] = JSON.parse(head) as [SentBytes[], string, ...unknown[]];
     const open = (bytes: readonly Uint8Array<ArrayBuffer>[]) =>
-      letters[kind]?.(
+      handlers[kind]?.(
         rest as never,
         unpack({ text: text || new TextDecoder().decode(bytes.at(-1)), bytes }),
       );
     const inText = pieces.filter((piece) => typeof piece === "string");
-    if (!lastLetter && inText.length === pieces.length) {
+    if (!lastMessage && inText.length === pieces.length) {
       open(inText.map((piece) => Uint8Array.fromBase64(piece)));
       return;
     }
@@ -144,13 +144,13 @@ export function startBridgeWorld(
         typeof piece === "string" ? Uint8Array.fromBase64(piece) : fetchBytes(piece),
       ),
     );
-    const letter: Promise<void> = Promise.all([bytes, lastLetter])
+    const message: Promise<void> = Promise.all([bytes, lastMessage])
       .then(([arrived]) => open(arrived))
       .catch(reportError)
       .then(() => {
-        if (lastLetter === letter) lastLetter = undefined;
+        if (lastMessage === message) lastMessage = undefined;
       });
-    lastLetter = letter;
+    lastMessage = message;
   };
 
   const pageBridge: PageBridge = {

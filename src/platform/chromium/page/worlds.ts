@@ -17,7 +17,7 @@ type Packed =
   | { readonly promise: number }
   | { readonly group: readonly (readonly [name: string, member: Packed])[] };
 type Outcome = { readonly returned: Packed } | { readonly thrown: Packed };
-type WorldLetter =
+type WorldMessage =
   | { readonly call: number; readonly values: readonly Packed[] }
   | { readonly reply: Outcome }
   | { readonly settled: number; readonly outcome: Outcome }
@@ -40,8 +40,8 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
   let last = 0;
   let reply: Outcome | undefined;
 
-  const send = (letter: WorldLetter) =>
-    void dispatch(new CustomEvent(outgoing, { detail: letter }));
+  const send = (message: WorldMessage) =>
+    void dispatch(new CustomEvent(outgoing, { detail: message }));
   const pack = (value: unknown): Packed => {
     if (typeof value === "function") {
       own.set(++last, value as Fn);
@@ -90,19 +90,19 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
   };
 
   performance.addEventListener(incoming, (event) => {
-    const letter = (event as CustomEvent<WorldLetter | null>).detail;
-    if (letter === null) return; // it contained something that cannot be copied
-    if ("reply" in letter) reply = letter.reply;
-    else if ("dropped" in letter) own.delete(letter.dropped);
-    else if ("settled" in letter) {
-      const promise = waiting.get(letter.settled);
-      waiting.delete(letter.settled);
-      if ("thrown" in letter.outcome) promise?.reject(unpack(letter.outcome.thrown));
-      else promise?.resolve(unpack(letter.outcome.returned));
+    const message = (event as CustomEvent<WorldMessage | null>).detail;
+    if (message === null) return; // it contained something that cannot be copied
+    if ("reply" in message) reply = message.reply;
+    else if ("dropped" in message) own.delete(message.dropped);
+    else if ("settled" in message) {
+      const promise = waiting.get(message.settled);
+      waiting.delete(message.settled);
+      if ("thrown" in message.outcome) promise?.reject(unpack(message.outcome.thrown));
+      else promise?.resolve(unpack(message.outcome.returned));
     } else {
       let outcome: Outcome;
       try {
-        outcome = { returned: pack(own.get(letter.call)?.(...letter.values.map(unpack))) };
+        outcome = { returned: pack(own.get(message.call)?.(...message.values.map(unpack))) };
       } catch (error) {
         outcome = { thrown: pack(error) };
       }
