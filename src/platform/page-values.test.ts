@@ -17,11 +17,11 @@ describe("values between page and main process", () => {
     expect(unpack(pack(values))).toStrictEqual(values);
   });
 
-  it.each([() => 1, Symbol("s"), new Map(), Promise.resolve()])("refuse %s", (value) => {
+  it.each([() => 1, Symbol("s"), new Map(), Promise.resolve()])("cannot contain %s", (value) => {
     expect(() => pack([{ value }])).toThrow("cannot be sent");
   });
 
-  it("reach nothing outside the message, whatever places it names", () => {
+  it("change nothing outside the message, even if it names forged places", () => {
     for (const path of [
       ["__proto__", "polluted"],
       [0, "__proto__", "polluted"],

@@ -12,7 +12,7 @@ afterAll(() => test.close());
 const event = (window: AppWindow, name: "moved" | "resized" | "closed" | "readyToShow") =>
   new Promise<void>((resolve) => void window.on(name, resolve));
 
-it("tells its place and size, and never stays below its smallest size", async () => {
+it("reports its place and size, and grows back to its minimum size", async () => {
   const window = test.open({
     bounds: { x: 30, y: 40, width: 800, height: 600 },
     minimumSize: { width: 500, height: 400 },
@@ -37,7 +37,7 @@ it("tells its place and size, and never stays below its smallest size", async ()
   expect(window.bounds.x).toBe(60);
 });
 
-it("can be opened again after the last one was closed, and so the browser has ended", async () => {
+it("opens a window after the last one was closed and the browser has ended", async () => {
   const [before] = test.windows.all;
   const closed = before && event(before, "closed");
   (await before?.page.devTools)?.tell("Page.close");
@@ -51,7 +51,7 @@ it("can be opened again after the last one was closed, and so the browser has en
   expect(size).toBe("20px");
 });
 
-it("reports the console as the page wrote it, and keeps the browser's own keys and menu away", async () => {
+it("reports console messages, and blocks the browser's own shortcuts and context menu", async () => {
   const [window = test.open()] = test.windows.all;
   test.answer("/fields", "<input id=field value=text autofocus>");
   await window.page.load(`${test.site}/fields`);
@@ -98,7 +98,7 @@ it("fails to load and counts as closed when no browser starts", async () => {
   await unlucky.close();
 });
 
-it("answers what was chosen in a window of this layer, or nothing when it was closed", async () => {
+it("resolves to the answer of a question, or to undefined if its window was closed", async () => {
   const bounds = { width: 300, height: 200 };
   const chosen = await openQuestionWindow(test.browser, {
     html: "<script>answer('yes')</script>",
@@ -110,7 +110,7 @@ it("answers what was chosen in a window of this layer, or nothing when it was cl
   expect(await closed.answer).toBeUndefined();
 });
 
-it("opens no window in a browser that ends because its last question was answered", async () => {
+it("starts a new browser for a window that follows the answer to the last question", async () => {
   const alone = await openTestWindows();
   const ending = await alone.browser.start();
   const html = "<script>answer('stay')</script>";

@@ -5,7 +5,7 @@ import type { BrowserWindow } from "./browser-windows.ts";
 import { watchDepartures } from "./departures.ts";
 import { openDevToolsPipe } from "./devtools-pipe.ts";
 
-it("does not take a new window's empty page, when that comes late, for the loaded one", async () => {
+it("does not mistake the empty page of a new window, if that is late, for the loaded page", async () => {
   const fromBrowser = new PassThrough();
   const devTools = openDevToolsPipe(new PassThrough(), fromBrowser);
   const say = (message: object) => fromBrowser.write(`${JSON.stringify(message)}\0`);

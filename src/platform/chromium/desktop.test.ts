@@ -70,7 +70,7 @@ const HELPER = `
   helper.on("message", () => tell("helper runs"));`;
 
 describe.runIf(process.platform === "linux")("an application", () => {
-  it("can hold its end at both points, and leaves no process behind", async () => {
+  it("can delay its end at both events of a quit, and leaves no process behind", async () => {
     const { heard, exited } = start(`
       let requests = 0;
       let quits = 0;
@@ -120,7 +120,7 @@ describe.runIf(process.platform === "linux")("an application", () => {
     expect(heard).toEqual([]);
   });
 
-  it("leaves nothing behind when it is killed, and starts again at once", async () => {
+  it("leaves no process behind when it is killed, and can start again at once", async () => {
     const body = `
       app.claimSingleInstance();
       await app.whenReady();
@@ -139,7 +139,7 @@ describe.runIf(process.platform === "linux")("an application", () => {
     await expect.poll(processesOfTest).toEqual([]);
   });
 
-  it("lives on without a window and hears of later launches, which end by themselves", async () => {
+  it("keeps running without a window, and gets the arguments of later launches, which then end", async () => {
     const body = `
       app.on("allWindowsClosed", () => tell("all closed"));
       app.on("secondLaunch", ({ args }) => {
@@ -159,7 +159,7 @@ describe.runIf(process.platform === "linux")("an application", () => {
     expect(await first.exited).toBe(0);
   });
 
-  it("leaves a launch that comes while it quits to become the application", async () => {
+  it("lets a launch that comes during its quit become the application", async () => {
     const body = `
       tell("claims");
       const isHolder = app.claimSingleInstance();
@@ -177,7 +177,7 @@ describe.runIf(process.platform === "linux")("an application", () => {
     expect(second.heard).toContain("starts kelto://link");
   });
 
-  it("is one application again after a relaunch, and writes to the same terminal", async () => {
+  it("is a single instance again after a relaunch, and writes to the same terminal", async () => {
     const body = `
       const isHolder = app.claimSingleInstance();
       console.error(isHolder ? "starts" : "hands over");

@@ -2,7 +2,7 @@ import { PassThrough } from "node:stream";
 import { expect, it } from "vitest";
 import { openDevToolsPipe } from "./devtools-pipe.ts";
 
-it("loses only the message that is too large, in either direction", async () => {
+it("drops only the message that is too large, in both directions", async () => {
   const [toBrowser, fromBrowser] = [new PassThrough(), new PassThrough()];
   const devTools = openDevToolsPipe(toBrowser, fromBrowser);
   const heard: string[] = [];

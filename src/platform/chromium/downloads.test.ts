@@ -4,7 +4,7 @@ import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import type { FailedDownload } from "../desktop.ts";
 import { openTestWindows } from "../testing/test-window.ts";
 
-it("names a download that fails, and none that a person cancels", async () => {
+it("reports a failed download, but none that the user cancels", async () => {
   const test = await openTestWindows();
   try {
     const heard: FailedDownload[] = [];

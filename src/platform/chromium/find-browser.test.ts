@@ -21,7 +21,7 @@ describe("findBrowser", () => {
     expect(findBrowser({ PATH: folder })).toBe(chrome);
   });
 
-  it("skips a snap, and says so to somebody who has no other", () => {
+  it("skips a snap, and says so if there is no other browser", () => {
     const snaps = mkdtempSync(join(tmpdir(), "kelto-snaps-"));
     program(snaps, "chromium", "echo 'Chromium 96.0.4664.45 snap'");
     expect(findBrowser({ PATH: `${snaps}:${folder}` })).toBe(chrome);
@@ -33,7 +33,7 @@ describe("findBrowser", () => {
     expect(noBrowserMessage(undefined, { PATH: "" })).toMatch(/found none of them\. Install/);
   });
 
-  it("takes the one that the user names, and no other when it does not work", () => {
+  it("uses the browser that the user names, and no other if that does not work", () => {
     expect(findBrowser({ PATH: folder, KELTO_BROWSER: own })).toBe(own);
     const wrong = { PATH: folder, KELTO_BROWSER: join(folder, "gone") };
     expect(findBrowser(wrong)).toBeUndefined();

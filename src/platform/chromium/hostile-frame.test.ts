@@ -90,7 +90,7 @@ const ATTEMPTS: Record<string, Attempt> = {
     place: "sandboxed srcdoc",
     heard: [`frameBlocked ${OUTSIDE}`],
   },
-  "makes up keys and a right click": {
+  "fakes a key press and a right click": {
     script: `dispatchEvent(new KeyboardEvent("keydown", { ctrlKey: true, metaKey: true, keyCode: 81 }));
       dispatchEvent(new MouseEvent("contextmenu"))`,
     heard: [],
@@ -109,7 +109,7 @@ const ATTEMPTS: Record<string, Attempt> = {
     input: "Ctrl+P",
     heard: ["CommandOrControl+P"],
   },
-  "stops a right click on its way down": {
+  "stops a right click in the capture phase": {
     script: stopping("stopPropagation", "document", true),
     input: "right click",
     heard: ["contextMenu"],
@@ -124,12 +124,12 @@ const ATTEMPTS: Record<string, Attempt> = {
     input: "right click",
     heard: ["contextMenu"],
   },
-  "sheds its guard by document.open()": {
+  "removes its guard with document.open()": {
     script: `document.open(); document.write("new"); document.close()`,
     input: "right click",
     heard: ["contextMenu"],
   },
-  "has no guard in a sandbox": {
+  "gets a right click in its sandbox": {
     place: "sandboxed srcdoc",
     input: "right click",
     heard: ["contextMenu"],
@@ -142,7 +142,7 @@ const ATTEMPTS: Record<string, Attempt> = {
     script: `location = "mailto:a@b"`,
     heard: ["frameBlocked mailto:a@b"],
   },
-  "puts the mail program into a frame": {
+  "opens the mail program in a frame": {
     script: frameTo("mailto:a@b"),
     input: "click",
     heard: ["frameBlocked mailto:a@b"],
@@ -260,7 +260,7 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   expect(existsSync(join(programs, "started"))).toBe(false);
 });
 
-it("a page that a frame sent away while the application was busy comes back, with no way back", async () => {
+it("loads a page again that a frame sent away while the application was busy, and forgets the history", async () => {
   test.answer("/sender", `<body style="height: 100vh" onclick="top.location = 'about:blank'">`);
   test.answer("/busy", `<iframe style="${WHOLE}" src=${test.otherSite}/sender></iframe>`);
   await window.page.load(`${test.site}/busy`);

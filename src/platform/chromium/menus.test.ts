@@ -55,7 +55,7 @@ describe("menus and notifications", () => {
     );
   });
 
-  it("quits by the key of the application menu, when that has the role", async () => {
+  it("quits by the shortcut only if the application menu has the item", async () => {
     let quits = 0;
     const menus = createMenus(test.windows, () => quits++);
     const heard = new Promise((resolve) => test.windows.onKeys(resolve));
@@ -67,7 +67,7 @@ describe("menus and notifications", () => {
     await expect.poll(() => quits).toBe(1);
   });
 
-  it("reports a click on a notification, also after the page has gone elsewhere", async () => {
+  it("reports a click on a notification, also after the page has loaded another document", async () => {
     const showNotification = createNotifications(test.browser, test.windows);
     const all = await test.browser.start();
     const hidden = await new Promise<DevToolsSession>((resolve) => {

@@ -47,7 +47,7 @@ describe("the page API", () => {
     await again;
   });
 
-  it("is in no frame within the page", async () => {
+  it("is not available in frames within the page", async () => {
     const report = `<script>top.postMessage([location.href, typeof desktop], "*")</script>`;
     test.answer("/inner", report);
     test.answer(
@@ -71,7 +71,7 @@ describe("the page API", () => {
 describe("calls", () => {
   beforeAll(() => window.page.load(`${test.site}/`));
 
-  it("carry values there and back as they are", async () => {
+  it("pass values to the main process and back unchanged", async () => {
     const received: unknown[][] = [];
     const stop = test.channels.handle("echo", (_sender, ...values) => {
       received.push(values);
@@ -104,7 +104,7 @@ describe("calls", () => {
     expect(await attempt("fail")).toContain('Nothing answers on the channel "fail"');
   });
 
-  it("tell who calls, whatever the page did to its address", async () => {
+  it("name the calling page, also after it changed its address", async () => {
     const senders: Sender[] = [];
     const stop = test.channels.listen("who", (sender) => senders.push(sender));
     await runInPage(
@@ -120,7 +120,7 @@ describe("calls", () => {
   });
 
   it.each(["", "default-src 'self' 'unsafe-inline'"])(
-    "push values in order, large ones too, under the policy '%s'",
+    "deliver values to the page in order, large ones too, with the content policy '%s'",
     async (policy) => {
       test.answer("/pushes", (_request, response) => {
         if (policy) response.setHeader("content-security-policy", policy);
@@ -138,7 +138,7 @@ describe("calls", () => {
     },
   );
 
-  it("give the path of a picked file, and none for one that the page made up", async () => {
+  it("return the path of a picked file, and none for a file that the page created", async () => {
     const path = join(mkdtempSync(join(tmpdir(), "kelto-file-")), "picked.csv");
     writeFileSync(path, "a,b");
     test.answer("/file", "<input type=file id=picker>");
@@ -177,7 +177,7 @@ describe("ports to the page", () => {
     return own;
   };
 
-  it("carry texts and bytes in order, and the page hears of their end", async () => {
+  it("carry texts and bytes in order, and tell the page when they close", async () => {
     const port = await givePort();
     const messages: unknown[] = [
       "a",
@@ -204,7 +204,7 @@ describe("ports to the page", () => {
   it.each([
     { way: "the page closes it", end: () => runInPage(window, "(await taken).port.close()") },
     {
-      way: "the page posts more than anybody needs",
+      way: "the page posts a message that is too large",
       end: () => runInPage(window, "(await taken).port.postMessage(new Uint8Array(2 ** 26 + 1))"),
     },
     { way: "the page loads another document", end: () => window.page.load(`${test.site}/next`) },
@@ -225,7 +225,7 @@ describe("ports to the page", () => {
     await hears;
   });
 
-  it("cannot be sent to a page that is gone", async () => {
+  it("cannot be sent to a closed page", async () => {
     const other = test.open();
     await other.page.load(`${test.site}/`);
     const gone = next(other.page, "closed");

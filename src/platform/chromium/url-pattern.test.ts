@@ -13,7 +13,7 @@ it.each([
   },
   { pattern: "http://localhost/*", yes: ["http://localhost/"], no: ["http://localhost:5173/"] },
   { pattern: "http://localhost:*/*", yes: ["http://localhost/", "http://localhost:5173/x"] },
-])("$pattern means $yes, not $no", ({ pattern, yes = [], no = [] }) => {
+])("$pattern matches $yes, not $no", ({ pattern, yes = [], no = [] }) => {
   expect(yes.filter((url) => matchesPattern(url, [pattern]))).toEqual(yes);
   expect(no.filter((url) => matchesPattern(url, [pattern]))).toEqual([]);
 });

@@ -103,7 +103,11 @@ it.each<[what: string, script: string, result: unknown]>([
      return "runs"`,
     "runs",
   ],
-  ["has a worker's policy rewritten", `return message(new Worker("/strict.js"))`, "runs"],
+  [
+    "runs a worker whose content policy was rewritten",
+    `return message(new Worker("/strict.js"))`,
+    "runs",
+  ],
   ["writes a file from a worker", `return message(new Worker("/files.js"))`, 3],
   [
     "keeps its origin's storage",
@@ -113,13 +117,13 @@ it.each<[what: string, script: string, result: unknown]>([
      return [localStorage.a, document.cookie]`,
     ["a=1", "a=1"],
   ],
-  ["hears a stream before its end", `return message(new EventSource("/events"))`, "first"],
+  ["receives a stream before its end", `return message(new EventSource("/events"))`, "first"],
   [
     "uploads 100 MB",
     `return (await fetch("/upload", { method: "POST", body: new Uint8Array(1e8) })).text()`,
     "100000000",
   ],
-  ["is not told of a robot", "return navigator.webdriver", false],
+  ["is not told that a robot uses it", "return navigator.webdriver", false],
   [
     "opens an address in a frame by its name",
     `const frame = document.body.appendChild(Object.assign(document.createElement("iframe"), { name: "side" }));
@@ -140,7 +144,7 @@ it.each<[what: string, script: string, result: unknown]>([
     [3e6, 1],
   ],
   [
-    "gets 80 MB although its policy forbids the loopback road",
+    "gets 80 MB although its policy forbids requests to this machine",
     `document.head.innerHTML = '<meta http-equiv=content-security-policy content="connect-src data:">';
      const bytes = await desktop.invoke("bytes", ${LARGE});
      return [bytes.length, bytes.includes(0)]`,
@@ -148,7 +152,7 @@ it.each<[what: string, script: string, result: unknown]>([
   ],
   ["gets a text of 120 MB", `return (await desktop.invoke("text", 4e7)) === "☂".repeat(4e7)`, true],
   [
-    "gets the beginning of an endless failure",
+    "gets the beginning of a very long error message",
     `return desktop.invoke("fail").catch(({ message }) => message.length)`,
     65_536,
   ],
@@ -171,22 +175,25 @@ describe("a click", () => {
       `<iframe ${WHOLE} srcdoc='<a ${WHOLE} href=mailto:a@b></a>'></iframe>`,
       "newWindow mailto:a@b",
     ],
-  ])("on %s asks once, and shows no window and no question", async (html, request) => {
-    await show(html);
-    const shown: unknown[] = [];
-    const stops = [
-      (await test.browser.start()).on("Target.targetCreated", (target) => shown.push(target)),
-      // Without a display, a dialog that is not closed is answered with yes.
-      (await window.page.devTools).on("Page.javascriptDialogClosed", (question) => {
-        if (question.result) shown.push(question);
-      }),
-    ];
-    await click(window, [50, 50]);
-    await expect.poll(() => heard).toEqual([request]);
-    expect(await value("location.pathname")).toBe("/app");
-    for (const stop of stops) stop();
-    expect([heard, shown]).toEqual([[request], []]);
-  });
+  ])(
+    "on %s asks the application once, and opens neither a window nor a dialog",
+    async (html, request) => {
+      await show(html);
+      const shown: unknown[] = [];
+      const stops = [
+        (await test.browser.start()).on("Target.targetCreated", (target) => shown.push(target)),
+        // Without a display, a dialog that is not closed is answered with yes.
+        (await window.page.devTools).on("Page.javascriptDialogClosed", (question) => {
+          if (question.result) shown.push(question);
+        }),
+      ];
+      await click(window, [50, 50]);
+      await expect.poll(() => heard).toEqual([request]);
+      expect(await value("location.pathname")).toBe("/app");
+      for (const stop of stops) stop();
+      expect([heard, shown]).toEqual([[request], []]);
+    },
+  );
 
   it("on a download link with a target saves the file", async () => {
     const downloadPath = temporaryFolder();
@@ -199,7 +206,7 @@ describe("a click", () => {
   });
 });
 
-it("an editor gets its keys before the guard, and a page its own context menu", async () => {
+it("gives an editor its keys before the guard, and lets a page show its own context menu", async () => {
   await show(`<input><script>
     seen = [];
     onkeydown = oncontextmenu = (event) => { seen.push(event.defaultPrevented); event.preventDefault(); };
@@ -217,7 +224,7 @@ describe("the context menu", () => {
     ["a modal dialog", `<dialog id=panel>${FIELD}</dialog><script>panel.showModal()</script>`],
     ["a popover", `<p id=panel popover>${FIELD}</p><script>panel.showPopover()</script>`],
     [
-      "a panel that closes on a click beside it",
+      "a panel that closes at a click outside it",
       `<p id=panel>${FIELD}</p><script>for (const type of ["pointerdown", "click"])
          document.addEventListener(type, ({ target }) => (panel.hidden ||= target !== field), true)</script>`,
     ],
@@ -248,7 +255,7 @@ describe("the context menu", () => {
   });
 });
 
-it("nothing lies before the first page, and at a quit the pages end before the browser", async () => {
+it("has no history before the first page, and closes the pages before the browser at a quit", async () => {
   const own = await openTestWindows();
   const first = own.open();
   // The browser may be faster than the application.

@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => test.close());
 
-it("puts the application's headers in force, on the named addresses only", async () => {
+it("rewrites the response headers of the given addresses only", async () => {
   test.answer("/policy", (_request, response) => {
     response.setHeader("Content-Security-Policy", "script-src 'none'");
     response.setHeader("Set-Cookie", "kept=1; HttpOnly");
@@ -54,7 +54,7 @@ it("shows a rewritten document whose status the browser does not know", async ()
   expect(await runInPage(window, "return document.body.textContent")).toBe("Try again");
 });
 
-it("shows the main documents' requests as they are sent to the latest observer", async () => {
+it("reports the requests of main documents, with all headers, to the latest observer", async () => {
   const requests: SentRequest[] = [];
   test.webSession.observeRequests(() => expect.unreachable());
   test.webSession.observeRequests((request) => requests.push(request));
@@ -73,7 +73,7 @@ it("shows the main documents' requests as they are sent to the latest observer",
     ]);
 });
 
-it("grants the named permissions, refuses all others and tells of the refusal", async () => {
+it("grants the given permissions, refuses all others and reports each refusal", async () => {
   const refused: unknown[][] = [];
   test.webSession.setPermissions(["clipboard-read", "notifications"], (...denied) =>
     refused.push(denied),
@@ -98,7 +98,7 @@ it("grants the named permissions, refuses all others and tells of the refusal", 
   ]);
 });
 
-it("lets only the named pages call servers on this machine", async () => {
+it("lets only the given pages call servers on this machine", async () => {
   test.answer("/data", (_request, response) => {
     response.setHeader("access-control-allow-origin", "*").end("data");
   });

@@ -4,7 +4,7 @@ import { expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { installWindowEntry } from "./window-class.ts";
 
-it("gives the window's class, as Wayland and X11 have it, a name and an icon", async () => {
+it("gives the window classes of Wayland and X11 a name and an icon", async () => {
   const home = temporaryFolder();
   vi.stubEnv("XDG_DATA_HOME", home);
   const given = join(home, "given.png");

@@ -56,7 +56,7 @@ describe("a helper process", () => {
     expect(await next()).toStrictEqual(value);
   });
 
-  it("works with several ports, in order, and each end hears when the other closes", async () => {
+  it("uses several ports, which keep the order of messages and close at both ends", async () => {
     const { helper, next: nextMessage } = start(`
       parent.on("message", ({ data, ports: [port, other] }) => {
         port.on("message", (value) => (value === "end" ? port.close() : port.postMessage([data.kind, value])));
@@ -79,7 +79,7 @@ describe("a helper process", () => {
     expect(await nextMessage()).toBe("other closed");
   });
 
-  it("hears of the end of a port that was closed before it got it", async () => {
+  it("is told that a port was closed before the helper got it", async () => {
     const { helper, next } = start(`
       parent.on("message", ({ ports: [port] }) => port.on("close", () => parent.postMessage("closed")));`);
     const [port, given] = createPortPair();
@@ -152,7 +152,7 @@ describe("a helper process", () => {
     expect(await next()).toEqual(["ERR_ACCESS_DENIED", "undefined", "ERR_ACCESS_DENIED", "true"]);
   });
 
-  it("opens no debugger by a signal, neither in the main process nor in a helper", async () => {
+  it("opens no debugger at a signal, neither in the main process nor in a helper", async () => {
     const helper = script(`import { url } from "node:inspector";
       for (const pid of [process.ppid, process.pid]) process.kill(pid, "SIGUSR1");
       setTimeout(() => parent.postMessage(url() ?? "none"), 500);`);

@@ -24,7 +24,7 @@ describe("openExternally", () => {
     "https://example.test/?a=$(touch%20x)&b=`id`;exit",
     "http://localhost:5173/",
     "mailto:a@example.test?subject=x%20y",
-  ])("hands %s over as one argument", async (url) => {
+  ])("passes %s on as one argument", async (url) => {
     await withoutTimeLimits(() => openExternally(url));
     expect(readFileSync(opened, "utf8")).toBe(`1\n${url}\n`);
   });

@@ -40,7 +40,7 @@ function makeUser() {
 }
 
 describe.runIf(process.platform === "linux")("the secret storage", () => {
-  it("reads after a restart what it stored, and gives a locked keyring no new key", async () => {
+  it("reads its secrets after a restart, and stores no new key in a locked keyring", async () => {
     const run = makeUser();
     const secret = "refresh-token ☂";
     const stored = await run(UNLOCKED, "encrypt", secret);
@@ -53,7 +53,7 @@ describe.runIf(process.platform === "linux")("the secret storage", () => {
     expect(await run(UNLOCKED, "decrypt", stored)).toBe(secret);
   });
 
-  it("refuses bytes that were changed or stored by somebody else", async () => {
+  it("refuses bytes that were changed or encrypted by another user", async () => {
     const run = makeUser();
     const stored = await run(UNLOCKED, "encrypt", "token");
     const changed = stored.slice(0, -1) + (stored.endsWith("0") ? "1" : "0");

@@ -18,7 +18,7 @@ beforeEach(() => {
     program,
     `import { claimSingleInstance, stopAcceptingLaunches } from ${JSON.stringify(module)};
     const [waitMs, ...args] = process.argv.slice(2);
-    if (args[0] === "patient") Date.now = () => 0; // its time to hand over never ends
+    if (args[0] === "patient") Date.now = () => 0; // so that it never stops waiting
     const onLaunch = (args) => process.send(args);
     const isHolder = claimSingleInstance({ folder: ${JSON.stringify(folder)}, args, waitMs: +waitMs, onLaunch });
     process.send(isHolder);
@@ -46,7 +46,7 @@ function launch(waitMs: number, ...args: string[]) {
 }
 
 describe("claimSingleInstance", () => {
-  it("makes one of many launches the application, which hears of all others", async () => {
+  it("makes one of many launches the application, which gets the arguments of all others", async () => {
     const launches = Array.from({ length: 6 }, (_, index) => launch(0, `link ${index}`));
     const areHolders = await Promise.all(launches.map((one) => one.isHolder));
     expect(areHolders.filter(Boolean)).toHaveLength(1);
@@ -56,7 +56,7 @@ describe("claimSingleInstance", () => {
     expect(holder.heard).toEqual(expect.arrayContaining(others));
   });
 
-  it("is free as soon as the application was killed, and forgets what that one did not read", async () => {
+  it("frees the lock when the application is killed, and drops launches that it had not read", async () => {
     const first = launch(0);
     expect(await first.isHolder).toBe(true);
     await first.obey("hang");
@@ -69,7 +69,7 @@ describe("claimSingleInstance", () => {
     await expect.poll(() => next.heard).toEqual([true, ["read"]]);
   });
 
-  it("passes to a launch whose arguments the ending application did not take", async () => {
+  it("makes a launch the application if the earlier one ended without taking its arguments", async () => {
     const first = launch(0);
     await first.isHolder;
     await first.obey("hang");
@@ -79,7 +79,7 @@ describe("claimSingleInstance", () => {
     expect(await second.isHolder).toBe(true);
   });
 
-  it("passes to one of the launches that come while the application ends, however long it takes", async () => {
+  it("makes one launch the application if several wait for the end of the earlier one", async () => {
     const first = launch(0);
     await first.isHolder;
     await first.obey("end");
@@ -94,7 +94,7 @@ describe("claimSingleInstance", () => {
     expect(first.heard).toEqual([true, "end"]);
   });
 
-  it("goes on when its files are damaged", async () => {
+  it("works although its files are damaged", async () => {
     writeFileSync(join(folder, "instance.lock"), "foreign content ".repeat(100));
     mkdirSync(join(folder, "launches/folder.json"), { recursive: true });
     for (const [index, text] of ["{", "null", '{"launchedAt":1e99,"args":[1]}'].entries()) {
@@ -116,7 +116,7 @@ describe("claimSingleInstance", () => {
     expect(await replacement.isHolder).toBe(true);
   });
 
-  it("can be asked about without a word to the application", async () => {
+  it("lets a process ask whether the application runs, without telling the application", async () => {
     expect(runningElsewhereSince(folder)).toBeUndefined();
     const before = Date.now();
     const first = launch(0);

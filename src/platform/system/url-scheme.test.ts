@@ -19,7 +19,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
   });
   afterEach(() => vi.unstubAllEnvs());
 
-  it("leads a link to the application until it is unregistered", async () => {
+  it("opens links in the application until it is unregistered", async () => {
     const script = join(home, "Téléchargements.mjs");
     const seen = join(home, "seen");
     writeFileSync(
@@ -38,7 +38,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
     );
   });
 
-  it("quotes odd characters in a command", async () => {
+  it("quotes special characters in a command", async () => {
     const handler = { applicationName: "Kelto", scheme: "kelto-test", executable: "/bin/echo" };
     await registerUrlScheme({ ...handler, args: ['/a b/100% "$HOME" `x` \\'] });
     const entry = readFileSync(join(home, "DATA/applications/kelto-kelto-test.desktop"), "utf8");
@@ -46,7 +46,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
     expect(entry).toContain(`Exec=/bin/echo ${quoted} %u`);
   });
 
-  it("compiles a Mac's handler from no file in the temporary folder, where others can put a link first", async () => {
+  it("compiles the handler for macOS outside the temporary folder, where others could replace its source", async () => {
     const platform = Object.getOwnPropertyDescriptor(process, "platform")!;
     Object.defineProperty(process, "platform", { ...platform, value: "darwin" });
     onTestFinished(() => void Object.defineProperty(process, "platform", platform));

@@ -62,7 +62,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       expect(window.bounds).toMatchObject(test.windowOptions.bounds);
     });
 
-    it("answers calls of the page with values as they were, and knows who calls", async () => {
+    it("answers calls of the page with unchanged values, and knows the caller", async () => {
       const value = [
         { at: new Date(5), none: null, absent: undefined, bytes: new Uint8Array(40_000) },
         "ä",
@@ -171,7 +171,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       expect(desktop.windows.all).toEqual([window]);
     });
 
-    it("keeps secrets, but not as text", () => {
+    it("encrypts secrets and decrypts them again", () => {
       const secret = "refresh-token ☂";
       const bytes = desktop.secretStorage.encrypt(secret);
       expect(Buffer.from(bytes).toString()).not.toContain("refresh");
@@ -179,13 +179,13 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       expect(() => desktop.secretStorage.decrypt(bytes.subarray(1))).toThrow(Error);
     });
 
-    it("opens no file and no program outside", async () => {
+    it("refuses to open files and other programs", async () => {
       for (const url of ["file:///etc/passwd", "ms-word:x", "xdg-open"]) {
         await expect(desktop.openExternally(url)).rejects.toThrow(/not opened outside|Invalid URL/);
       }
     });
 
-    it("finds no update for an installation without a feed, and does not call that a failure", async () => {
+    it("finds no update for an installation without a feed, which is no error", async () => {
       const updater = await desktop.loadUpdater();
       const events: string[] = [];
       updater.on("notAvailable", () => events.push("notAvailable"));
@@ -194,7 +194,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       expect(events).toEqual(["notAvailable"]);
     });
 
-    it("tells when the last window is closed, and ends in order", async () => {
+    it("reports when the last window is closed, and raises all events of a quit in order", async () => {
       const events: string[] = [];
       const { app } = desktop;
       app.on("allWindowsClosed", () => events.push("allWindowsClosed"));

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { createScriptedDesktop } from "./scripted-desktop.ts";
 
 describe("the scripted desktop", () => {
-  it("ends like a real one, and a test can relaunch, hold and count", async () => {
+  it("records the exit code and the relaunch, while the process goes on", async () => {
     using desktop = createScriptedDesktop();
     const { app } = desktop;
     app.relaunchAfterExit([]);
@@ -33,7 +33,7 @@ describe("the scripted desktop", () => {
     await expect.poll(() => heard).toEqual([{ id: 1 }]);
   });
 
-  it("redirects and fails where a test says so", async () => {
+  it("redirects or fails at the addresses that a test names", async () => {
     using desktop = createScriptedDesktop();
     desktop.addresses.set("https://a.test/", { redirectTo: "https://b.test/" });
     desktop.addresses.set("https://c.test/", { code: -102, description: "ERR_CONNECTION_REFUSED" });

@@ -81,7 +81,7 @@ const installed = () => readFileSync(image, "utf8");
 const files = () => readdirSync(folder).sort();
 
 describe.runIf(process.platform === "linux")("the updater of an AppImage", () => {
-  it("loads what the maker signed and puts it in place at the end", async () => {
+  it("downloads the signed update, and installs it when the application ends", async () => {
     answerWith(JSON.stringify(update));
     const { updater, events } = start();
     await updater.check();
@@ -123,7 +123,7 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     ["never ends", () => server.answers.set("/feed.json", "x".repeat(100_000)), "not signed"],
     ["is missing", () => {}, '404 "method: GET url: https://127.0.0.1'],
     [
-      "lies on an unencrypted server",
+      "redirects to an unencrypted server",
       () =>
         server.answers.set("/feed.json", (_, response) =>
           response.writeHead(302, { location: "http://127.0.0.1:1/" }).end(),
@@ -147,7 +147,7 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     ["shorter", NEW_IMAGE.subarray(1), "damaged or altered"],
     ["another", "the bad image", "damaged or altered"],
     ["missing", undefined, "404"],
-  ])("keeps nothing of a download that is %s, and can try again", async (_, content, message) => {
+  ])("deletes a download that is %s, and can try again", async (_, content, message) => {
     answerWith(JSON.stringify(update));
     if (content === undefined) server.answers.delete("/new");
     else server.answers.set("/new", content);
@@ -175,7 +175,7 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     expect(events.at(-1)).toEqual(["downloaded", { version: "2.0.0" }]);
   });
 
-  it("installs nothing that was changed after it was loaded", async () => {
+  it("does not install a file that was changed after the download", async () => {
     answerWith(JSON.stringify(update));
     writeFileSync(join(folder, ".Kelto.AppImage.update"), "left by an earlier run");
     const { updater, events } = start();
@@ -190,7 +190,7 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
   it.each<[string, () => void]>([
     ["is no AppImage", () => vi.stubEnv("APPIMAGE", undefined)],
     ["was started from an AppImage's terminal", () => (process.argv[1] = startedScript!)],
-  ])("finds nothing, without a failure, when the application %s", async (_, prepare) => {
+  ])("finds no update, without an error, when the application %s", async (_, prepare) => {
     prepare();
     answerWith(JSON.stringify(update));
     const { updater, events } = start();
