@@ -45,7 +45,7 @@ export function watchDepartures(
   let departedAt = 0;
   let ownUrl: string | undefined;
   let shownUrl = "";
-  const verdict = () =>
+  const mustStop = () =>
     departure !== undefined && (departure.isStopped ??= stopsNavigation(departure.url));
 
   devTools.on("Page.frameRequestedNavigation", ({ frameId, url, reason, disposition }) => {
@@ -63,7 +63,7 @@ export function watchDepartures(
     if (url === ownUrl) ownUrl = undefined;
     // Without a request, nothing else stops a frame of another site that sends the page away. The
     // frame guard can only delay it.
-    if (!makesRequest(url) && verdict()) devTools.tell("Page.stopLoading");
+    if (!makesRequest(url) && mustStop()) devTools.tell("Page.stopLoading");
   });
   devTools.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId !== undefined) return;
@@ -75,7 +75,7 @@ export function watchDepartures(
     if (frameId === targetId) shownUrl = url;
   });
   devTools.on("Page.javascriptDialogOpening", ({ type }) => {
-    if (type === "beforeunload" && Date.now() - departedAt < QUESTION_MS && verdict()) {
+    if (type === "beforeunload" && Date.now() - departedAt < QUESTION_MS && mustStop()) {
       departure = undefined;
       // The page stays, so no unsaved work is lost.
       devTools.tell("Page.handleJavaScriptDialog", { accept: false });
@@ -107,7 +107,7 @@ export function watchDepartures(
     load,
     isStopped: (url, loaderId) => {
       if (departure === undefined || departure.loaderId !== loaderId) return stopsNavigation(url);
-      const isStopped = verdict();
+      const isStopped = mustStop();
       departure = undefined;
       return isStopped;
     },

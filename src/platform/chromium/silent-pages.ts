@@ -5,14 +5,14 @@
 import type { BrowserWindow } from "./browser-windows.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 
-const BEAT_MS = 5_000;
+const CHECK_INTERVAL_MS = 5_000;
 /**
- * How many beats pass without an answer before a page is reported. Beats are counted and not
+ * How many checks in a row find no answer before a page is reported. Checks are counted and not
  * seconds, because the computer may have been asleep.
  */
-const SILENT_BEATS = 3;
-/** How many beats later an unresponsive page is reported again. */
-const BEATS_BETWEEN_REPORTS = 12;
+const MAX_UNANSWERED_CHECKS = 3;
+/** How many checks later an unresponsive page is reported again. */
+const CHECKS_BETWEEN_REPORTS = 12;
 
 /**
  * Reports a page that does not respond, again each minute. `isOver` is aborted when the page
@@ -23,7 +23,7 @@ export function watchSilence(
   report: (isOver: AbortSignal) => void,
 ): void {
   let isAsked = false;
-  let silentBeats = 0;
+  let unansweredChecks = 0;
   let hasDialog = false;
   // While the page waits for this document, it cannot be checked.
   let awaitedDocument: string | undefined;
@@ -31,25 +31,25 @@ export function watchSilence(
 
   const onAnswer = () => {
     isAsked = false;
-    silentBeats = 0;
+    unansweredChecks = 0;
     reported.abort();
   };
-  const beat = () => {
+  const check = () => {
     if (!isAsked) {
       isAsked = true;
       devTools.send("Runtime.evaluate", { expression: "0" }).then(onAnswer, onAnswer);
       return;
     }
-    silentBeats = hasDialog || awaitedDocument !== undefined ? 0 : silentBeats + 1;
-    if (silentBeats < SILENT_BEATS) return;
-    silentBeats -= BEATS_BETWEEN_REPORTS;
+    unansweredChecks = hasDialog || awaitedDocument !== undefined ? 0 : unansweredChecks + 1;
+    if (unansweredChecks < MAX_UNANSWERED_CHECKS) return;
+    unansweredChecks -= CHECKS_BETWEEN_REPORTS;
     reported.abort();
     reported = new AbortController();
     report(reported.signal);
   };
-  const beats = setInterval(beat, BEAT_MS);
+  const checks = setInterval(check, CHECK_INTERVAL_MS);
   void closed.then(() => {
-    clearInterval(beats);
+    clearInterval(checks);
     reported.abort();
   });
 

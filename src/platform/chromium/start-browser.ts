@@ -13,7 +13,7 @@ import { prepareProfile } from "./profile.ts";
 const MAX_STARTS = 25;
 /** How much of the browser's error output is kept. */
 const KEPT_ERROR_CHARACTERS = 10_000;
-/** How many of its last lines an error message shows. */
+/** How many lines of that output an error message shows. */
 const SHOWN_ERROR_LINES = 4;
 
 /** Runs at each start of the browser, before the first page is loaded. */
