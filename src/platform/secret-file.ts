@@ -1,6 +1,6 @@
 /**
- * One small file that is encrypted as a whole with the system's key store. Everything here is synchronous,
- * so that a change from reading to writing is one step that nothing else of the process can interrupt.
+ * A small file that is encrypted with the key in the system's keyring. All functions are
+ * synchronous, so nothing else in this process can change the file between reading and writing.
  */
 import { mkdirSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
@@ -11,16 +11,16 @@ import type { SecretStorage } from "./desktop.ts";
 export interface SecretFile<Content> {
   /** Never fails. */
   read(): Content;
-  /** Replaces the whole file. One that cannot be read is kept under another name, not overwritten. */
+  /** Replaces the whole file. If the old one cannot be read, it is renamed and not overwritten. */
   update(change: (content: Content) => Content): void;
 }
 
 export interface SecretFileOptions<Content> {
   readonly path: string;
   readonly secretStorage: SecretStorage;
-  /** What counts when there is no file, or none that can be read. */
+  /** The content if there is no file, or none that can be read. */
   readonly empty: Content;
-  /** Undefined for a text that is no such content. */
+  /** Returns undefined if the text is not valid. */
   readonly decode: (text: string) => Content | undefined;
   readonly encode: (content: Content) => string;
   /** Logged when the file cannot be read or decrypted. */
@@ -38,7 +38,7 @@ export function openSecretFile<Content>(options: SecretFileOptions<Content>): Se
       const content = decode(secretStorage.decrypt(bytes));
       return { content: content ?? empty, isUnreadable: content === undefined };
     } catch (error) {
-      // Only the kind of error: its message could repeat what the file holds.
+      // Logs only the kind of error, because its message could quote the file's content.
       console.warn(warning, { errorType: error instanceof Error ? error.name : typeof error });
       return { content: empty, isUnreadable: true };
     }

@@ -31,7 +31,8 @@ export function createDialogs(browser: Browser): Dialogs {
       const { over, buttons, cancel, isOver } = question;
       const html = questionPage(question);
       const opening = openQuestionWindow(browser, { html, bounds: placeOver(question) });
-      const close = () => void opening.then((window) => window.close()).catch(() => {}); // or the question fails
+      // If opening has failed, `ask` fails.
+      const close = () => void opening.then((window) => window.close()).catch(() => {});
       const stop = over?.on("closed", close);
       isOver?.addEventListener("abort", close);
       // This fails only if one of the windows is closed.
@@ -47,7 +48,10 @@ export function createDialogs(browser: Browser): Dialogs {
   };
 }
 
-/** Somebody can click on the window behind it, also while it opens: hidden there, it would wait for ever. */
+/**
+ * Brings the question to the front whenever the window behind it has the focus. The user can click
+ * on that window, also while the question opens, and would never see the question again.
+ */
 async function keepInFront(over: AppWindow, question: QuestionWindow): Promise<void> {
   const devTools = await (over as ChromiumWindow).page.devTools;
   let isAnswered = false;

@@ -3,13 +3,15 @@ import type { Bounds } from "../desktop.ts";
 import type { Browser } from "./browser.ts";
 
 export interface QuestionWindow {
-  /** The first text that the document hands to its function `answer`; none when it was closed. */
+  /**
+   * The first text that the document passes to its function `answer`. Undefined if it was closed.
+   */
   readonly answer: Promise<string | undefined>;
   toFront(): void;
   close(): void;
 }
 
-/** `html` is a whole document; texts from elsewhere in it must be escaped. */
+/** `html` is a complete document. Texts from elsewhere must be escaped in it. */
 export async function openQuestionWindow(
   browser: Browser,
   { html, bounds }: { readonly html: string; readonly bounds: Bounds },

@@ -54,7 +54,7 @@ export async function startBrowser({
   for (;;) {
     const [executable] = executables;
     if (!executable) {
-      throw new Error(`${noBrowserMessage()} Install Google Chrome or Chromium.`);
+      throw new Error(noBrowserMessage());
     }
     if (isEnding()) throw new Error("The browser was closed before it started");
     prepareProfile(profile);
