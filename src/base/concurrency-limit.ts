@@ -1,4 +1,7 @@
-/** Runs at most so many tasks at once. Further ones wait, and start in the order in which they came. */
+/**
+ * Runs at most `atOnce` tasks at the same time. Further tasks wait, and start in the order of their
+ * arrival.
+ */
 export function limitConcurrency(
   atOnce: number,
 ): <Result>(task: () => Promise<Result>) => Promise<Result> {

@@ -1,4 +1,6 @@
-/** Writes log lines of effects to the console as they are, each level to its own function. */
+/**
+ * Makes Effect write its log messages to the console unchanged, with the function for their level.
+ */
 import { Cause, Logger, LogLevel } from "effect";
 
 const consoleLogger = Logger.make(({ logLevel, message, cause }) => {

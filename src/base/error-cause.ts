@@ -1,12 +1,12 @@
-/** One line of text for whatever was thrown, for logs and for messages that go to the cloud. */
+/** Turns any thrown value into one line of text, for logs and for messages to the cloud. */
 
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : plainText(error);
 }
 
 /**
- * The error's message and, in parentheses, the cause behind it unless the message names it already.
- * Deeper causes are left out.
+ * Returns the error's message, followed by its cause in parentheses unless the message already
+ * contains it. Deeper causes are left out.
  */
 export function errorMessageWithCause(error: unknown): string {
   if (!(error instanceof Error)) return plainText(error);
@@ -26,7 +26,10 @@ export function hasErrorCode(error: unknown, code: string): boolean {
   return errorCode(error) === code;
 }
 
-/** What `String` gives, also for the few values on which it throws, such as a record without a prototype. */
+/**
+ * Like `String(value)`, but also works for the few values on which that throws, such as an object
+ * without a prototype.
+ */
 export function plainText(value: unknown): string {
   try {
     return String(value);

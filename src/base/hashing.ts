@@ -1,24 +1,26 @@
 /**
- * The canonical JSON text of a value and the digest behind every content hash. Stored hashes
- * depend on each character that is written here.
+ * Creates the canonical JSON text and the digest for all content hashes. Any change to that text
+ * would invalidate the hashes that are already stored.
  */
 import { hash } from "node:crypto";
 
 /**
- * Standard JSON without white space, the members of every object in ascending order of their keys'
- * UTF-16 code units. Gives nothing for a value that JSON leaves out, such as `undefined`.
+ * Returns JSON without white space, with the keys of every object sorted by their UTF-16 code
+ * units. Returns undefined for a value that JSON leaves out, such as `undefined`.
  */
 export function stableJsonStringify(value: unknown): string | undefined {
   return canonicalText(value, "");
 }
 
-/** The SHA-256 digest of bytes or of a text's UTF-8 bytes, as 64 lower-case hexadecimal digits. */
+/**
+ * Returns the SHA-256 digest of bytes, or of a text in UTF-8, as 64 lower-case hexadecimal digits.
+ */
 export function sha256Hex(data: string | Uint8Array): string {
   return hash("sha256", data, "hex");
 }
 
-// The text is put together by hand: an object rebuilt with sorted keys would still list whole
-// numbers first and lose a key `__proto__`.
+// Builds the text itself. A copy of the object with sorted keys would still list whole numbers
+// first, and lose a key `__proto__`.
 function canonicalText(given: unknown, key: string): string | undefined {
   const value = hasToJson(given) ? given.toJSON(key) : given;
   if (Array.isArray(value)) {

@@ -1,7 +1,10 @@
-/** Whether a path lies below a folder, judged by the texts alone: links are the caller's matter. */
+/**
+ * Tells whether a path is inside a folder. Only the texts are compared, so callers must resolve
+ * symlinks first.
+ */
 import { isAbsolute, relative, sep } from "node:path";
 
-/** The folder itself is not inside. A name that merely begins with two dots is. */
+/** The folder itself does not count as inside. A file whose name begins with two dots does. */
 export function isInsideDirectory(path: string, directory: string): boolean {
   const way = relative(directory, path);
   return way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);

@@ -1,4 +1,4 @@
-/** Values that JSON can carry, as schemas that hand the value on as it is. */
+/** Schemas for JSON values. Decoding returns the very same value, not a copy. */
 import { Schema } from "effect";
 import { isPlainRecord } from "./untyped-values.ts";
 
@@ -35,7 +35,8 @@ function isJsonObject(value: unknown): value is JsonObject {
   return isPlainRecord(value) && !isClassInstance(value) && Object.values(value).every(isJsonValue);
 }
 
-// Counts prototypes instead of naming one: a record from another script context has its own.
+// Counts prototypes, because a plain object from another script context does not have our
+// `Object.prototype`.
 function isClassInstance(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);
   return prototype !== null && Object.getPrototypeOf(prototype) !== null;

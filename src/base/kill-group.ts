@@ -1,10 +1,12 @@
-/** Ends a process that was started as `detached`, with all that it has started itself. */
+/**
+ * Kills a process that was started as `detached`, together with all processes that it has started.
+ */
 import type { ChildProcess } from "node:child_process";
 
 export function killGroup({ pid }: Pick<ChildProcess, "pid">): void {
   try {
     if (pid !== undefined) process.kill(-pid, "SIGKILL");
   } catch {
-    // Nobody is left in it.
+    // The process group has already ended.
   }
 }

@@ -1,11 +1,14 @@
 /**
- * For failures whose words can quote what belongs to people: their rows, their files, and the names of these.
- * Crash reports take every line of the console but those of `info`. A later crash tells of these too, but never
- * of the records in them.
+ * Logs errors whose text can contain a user's data, such as rows, files and their names. Crash
+ * reports include all console lines except those of `console.info`. The report of a later crash
+ * also lists `info` lines, but never the objects that were logged with them.
  */
 import { summarizeErrorForLog } from "./log-redaction.ts";
 
-/** The log gets all of it, crash reports get the line and the kind of error. `details` stay here as well. */
+/**
+ * Writes everything to the log. Crash reports get only the line and the kind of error, not
+ * `details`.
+ */
 export function logPrivateFailure(
   level: "warn" | "error",
   line: string,

@@ -1,4 +1,7 @@
-/** How long one megabyte of text takes to redact: ordinary text, and the most awkward that we know. */
+/**
+ * Measures how long it takes to redact one megabyte of text: ordinary text, and the slowest texts
+ * that we know.
+ */
 import { sanitizeLogValue } from "./log-redaction.ts";
 
 const MEGABYTE = 1_000_000;
@@ -19,7 +22,7 @@ const cases = [
 
 for (const [name, piece, aimMs] of cases) {
   const text = piece.repeat(MEGABYTE / piece.length);
-  // The fastest of a few runs: what else the machine does is not counted.
+  // Take the fastest of a few runs, so that other work on the machine does not count.
   const tookMs = Math.min(...Array.from({ length: 5 }, () => timeOf(text)));
   console.log(`${name}: ${tookMs.toFixed(0)} ms (aim: at most ${aimMs} ms)`);
 }

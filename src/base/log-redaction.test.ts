@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { describe, expect, it } from "vitest";
 import { redactionHash, sanitizeLogValue, summarizeErrorForLog } from "./log-redaction.ts";
 
-/** The tag's hash, from the exact text that is hashed. */
+/** Returns the hash that a tag shows for this text. */
 function hashOf(text: string): string {
   return createHash("sha256").update(text).digest("hex").slice(0, 16);
 }

@@ -1,19 +1,21 @@
 /**
- * What a log line, a crash report or a trace may say. Prompts, SQL and paths of the user's files become
- * short tags with a hash, so that two lines about the same thing can still be matched. Nothing here ever
- * fails: whoever logs an error must not meet a second one.
+ * Removes private content from log lines, crash reports and traces. Prompts, SQL and paths of the
+ * user's files become short tags with a hash, so that two lines about the same thing can still be
+ * matched. These functions never throw, because callers use them while they handle an error.
  */
 import { plainText } from "./error-cause.ts";
 import { sha256Hex } from "./hashing.ts";
 import { isObjectRecord } from "./untyped-values.ts";
 
-/** Members that hold what people or models wrote, or what a command answered; compared in lower case. */
+/**
+ * Fields with texts of people and models, or with the output of a command. Case does not matter.
+ */
 const CONTENT_LOG_KEYS = lowerCaseSet(
   ["prompt", "messages", "messageText", "content", "sql", "query", "command", "args", "arguments"],
   ["input", "output", "result", "stdout", "stderr", "toolOutput", "modelOutput", "reasoning"],
 );
 
-/** Members that are never content, whatever the list above grows to. */
+/** Fields that are never redacted, even if they are added to the list above. */
 const SAFE_LOG_KEYS = lowerCaseSet(
   ["agentId", "orgId", "organizationId", "turnId", "flowId", "streamId", "sessionId", "toolName"],
   ["eventType", "status", "errorCode", "retryability", "durationMs", "elapsedMs", "finishReason"],
@@ -21,7 +23,10 @@ const SAFE_LOG_KEYS = lowerCaseSet(
   ["count", "counts", "mode", "source", "kind"],
 );
 
-/** Paths may hold blanks, so each runs on to a quote, a comma, a closing bracket or the end. */
+/**
+ * Paths can contain spaces, so each match ends only at a quote, a comma, a closing bracket or the
+ * end.
+ */
 const LOCAL_PATH_PATTERNS = [
   /\/(?:Users|home)\/[^'",})\]]+/g,
   /\/private\/var\/folders\/[^'",})\]]+/g,
@@ -30,7 +35,9 @@ const LOCAL_PATH_PATTERNS = [
   /\/tmp\/(?:kelto-\w+\/)?kelto-local-agent-[^'",})\]]+/g,
 ];
 
-/** What tells SQL from prose: a word that opens a statement, and soon after it one of the others. */
+/**
+ * A text counts as SQL if a word that opens a statement is soon followed by one of the inner words.
+ */
 const SQL_OPENING_WORD = /\b(?:select|insert|update|delete|with|alter|create|drop)\b/gi;
 const SQL_INNER_WORD = /\b(?:from|into|table|where|join|values)\b/gi;
 const MAX_SQL_GAP = 400;
@@ -42,16 +49,22 @@ const DENIED_DYNAMIC_IMPORT = "DCP sandbox denied dynamic import";
 const AGENT_RUNTIME_PREFIX = "[LocalAgentServer/opencode]";
 const AGENT_RUNTIME_CONTENT = /\b(?:command|stdout|stderr|tool|bash|returned|output|input)\b/i;
 
-/** A copy of the value with content, local paths and SQL replaced by tags. Each text is prepared first. */
+/**
+ * Returns a copy of the value in which tags replace private content, local paths and SQL. `prepare`
+ * is applied to each text first.
+ */
 export function sanitizeLogValue(value: unknown, prepare = (text: string) => text): unknown {
   try {
     return sanitize(value, prepare, new Map());
   } catch {
-    return "[unreadable]"; // a member that throws when it is read, or nesting beyond the stack
+    return "[unreadable]"; // a getter has thrown, or the value is nested too deeply
   }
 }
 
-/** For texts that others wrote, such as error messages: their addresses keep host and path only. */
+/**
+ * Removes the parameters of all addresses in a text, for example in an error message from a
+ * library.
+ */
 export function cutUrlParameters(text: string): string {
   return text
     .replaceAll(/:\/\/([^\s"'<>?#]*)(?:[?#][^\s"'<>]*)?/g, "://$1")
@@ -59,8 +72,8 @@ export function cutUrlParameters(text: string): string {
 }
 
 /**
- * 16 hexadecimal digits that stand for the value. Of nested records only the members count whose names
- * the value itself has, too.
+ * Returns a hash of 16 hexadecimal digits. Fields of nested objects are included only if the value
+ * itself has a field with the same name.
  */
 export function redactionHash(value: unknown): string {
   return sha256Hex(hashedText(value)).slice(0, 16);
@@ -73,7 +86,7 @@ export interface ErrorSummary {
   readonly safeMessage?: string;
 }
 
-/** What may be told of an error where its message could hold content. */
+/** Describes an error without its message, which could contain private content. */
 export function summarizeErrorForLog(error: unknown): ErrorSummary {
   const isError = error instanceof Error;
   const tag =
@@ -87,7 +100,10 @@ export function summarizeErrorForLog(error: unknown): ErrorSummary {
   };
 }
 
-/** `copies` keeps an object that occurs many times from being walked as often, or for ever. */
+/**
+ * `copies` maps each object to its copy, so that an object that occurs many times is copied once,
+ * and circular values end.
+ */
 function sanitize(
   value: unknown,
   prepare: (text: string) => string,
@@ -125,8 +141,9 @@ function sanitizeText(text: string): string {
 }
 
 /**
- * A span goes from an opening word over the last inner word that begins close enough, and some way on.
- * One regular expression could say that, but it would try each gap anew in a text full of opening words.
+ * Replaces each piece of SQL with a tag. A piece begins with an opening word, and ends
+ * `MAX_SQL_TAIL` characters after the last inner word that is near enough. A single regular
+ * expression could do that too, but would be very slow in a text full of opening words.
  */
 function replaceSqlSpans(text: string): string {
   const parts: string[] = [];
@@ -169,7 +186,7 @@ function hashedText(value: unknown): string {
   }
 }
 
-/** The messages that are the same for everybody. */
+/** Returns the message if it is a fixed text, which contains nothing private. */
 function knownMessage(tag: string | undefined, message: string): string | undefined {
   const isDenial = tag === "DcpSandboxAccessDeniedError";
   if (isDenial && message === DENIED_DYNAMIC_IMPORT) return DENIED_DYNAMIC_IMPORT;

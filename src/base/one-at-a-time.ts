@@ -1,13 +1,16 @@
-/** Queues of tasks, one for each key. */
+/** Runs tasks one after the other, with a queue for each key. */
 
-/** By key, the end of the last task. A `Map` or a `WeakMap`. */
+/** The end of the last task of each key. Can be a `Map` or a `WeakMap`. */
 interface QueueTails<Key> {
   get(key: Key): Promise<void> | undefined;
   set(key: Key, tail: Promise<void>): unknown;
   delete(key: Key): unknown;
 }
 
-/** Runs the task when all earlier ones of its key have ended, well or not. An idle key leaves no entry. */
+/**
+ * Runs the task when all earlier tasks of its key have succeeded or failed. A key without tasks has
+ * no entry in `tails`.
+ */
 export function oneAtATime<Key, Result>(
   tails: QueueTails<Key>,
   key: Key,

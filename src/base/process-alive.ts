@@ -5,7 +5,7 @@ export function isProcessAlive(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    // Without the right to signal it, the process exists all the same.
+    // Other errors mean that the process exists, but that we may not signal it.
     return !hasErrorCode(error, "ESRCH");
   }
 }

@@ -1,7 +1,7 @@
-/** Reads a file in a place where somebody untrusted may have put something else under its name. */
+/** Reads a file from a folder where an untrusted program may have replaced it. */
 import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs";
 
-/** Neither follows a link nor waits on a pipe. */
+/** Throws if the path is a symlink or a named pipe, for example. */
 export function readPlainFile(path: string): string {
   const file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
   try {

@@ -1,9 +1,9 @@
-/** Where a path really leads, also one whose end does not exist yet. */
+/** Resolves the symlinks in a path, even if its last parts do not exist yet. */
 import { lstatSync, realpathSync } from "node:fs";
 import { dirname, join, relative, resolve } from "node:path";
 import { hasErrorCode } from "./error-cause.ts";
 
-/** Nothing when that cannot be told, as with a link that leads nowhere yet. */
+/** Returns undefined if the path cannot be resolved, for example because of a dangling symlink. */
 export function realPath(path: string): string | undefined {
   const whole = resolve(path);
   for (let known = whole; ; known = dirname(known)) {

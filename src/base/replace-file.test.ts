@@ -23,7 +23,7 @@ describe.each([
     await replace(file, Buffer.from("new"), 0o600);
     expect(readFileSync(file, "utf8")).toBe("new");
     expect(statSync(file).mode & 0o777).toBe(0o600);
-    expect(statSync(file).ino).not.toBe(ino); // written in place, it could be cut off half-way
+    expect(statSync(file).ino).not.toBe(ino); // a file written in place could end half-way
     expect(readdirSync(join(folder, "a", "b"))).toEqual(["state.json"]);
   });
 

@@ -1,6 +1,6 @@
 /**
- * Replaces small files whole. However the process ends, such a file holds its old or its new content:
- * the new one is written beside it, flushed to disk and renamed over it.
+ * Replaces small files atomically. Whenever the process ends, the file has either its old or its
+ * new content: a temporary file beside it is written, flushed to disk, and renamed.
  */
 import { randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
@@ -17,7 +17,10 @@ export async function replaceFile(
   await replaceBy(file, (written) => writeFile(written, data, { mode, flag: "wx", flush: true }));
 }
 
-/** For a file of any size, in a folder that exists. No reader sees a part of it, but it is not flushed. */
+/**
+ * Replaces the file with a copy of `source`, which can have any size. The folder must exist.
+ * Readers never see a part of the copy, but it is not flushed to disk.
+ */
 export async function replaceFileWithCopy(
   file: string,
   source: string,
@@ -30,8 +33,8 @@ export async function replaceFileWithCopy(
 }
 
 /**
- * For steps that nothing may interrupt, and for the end of the process. The process stands still while
- * the disk flushes, which a file that nobody reads after a power cut can do without.
+ * For steps that must not be interrupted, and for the end of the process. Blocks the process until
+ * the file is flushed to disk. Files that need not survive a power cut can do without `flush`.
  */
 export function replaceFileSync(
   file: string,
@@ -48,13 +51,13 @@ export function replaceFileSync(
     try {
       rmSync(written, { force: true });
     } catch {
-      // The first failure says more.
+      // The first error says more.
     }
     throw error;
   }
 }
 
-/** For a way of writing of one's own. */
+/** Replaces the file with one that `write` creates at the given temporary path. */
 export async function replaceBy(
   file: string,
   write: (written: string) => Promise<void>,
@@ -69,8 +72,8 @@ export async function replaceBy(
   }
 }
 
-/** As files get that are written without a mode. */
+/** The mode that Node.js uses by default. */
 const PLAIN_MODE = 0o666;
 
-/** Of its own for each write, so that two at once do not mix. */
+/** Different for each write, so that concurrent writes do not mix. */
 const temporaryName = (file: string) => `${file}.${randomUUID()}.tmp`;

@@ -8,7 +8,7 @@ const REPEATS = {
   limitMs: 60_000,
 };
 
-/** Of each try, in seconds since the start. */
+/** The time of each attempt, in seconds since the start. */
 let tries: number[];
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });

@@ -1,27 +1,37 @@
-/** Trying again what fails only for the moment: a connection that broke, a server that is away. */
+/**
+ * Retries a step that fails only for the moment, because of a broken connection or a busy server.
+ */
 import { addAbortListener } from "node:events";
 import { unlessAborted } from "./unless-aborted.ts";
 
 export interface RetryOptions {
-  /** Whether the same step can succeed a little later. A try that takes too long always can. */
+  /**
+   * Returns whether the step can succeed a little later. An attempt that exceeds its time limit is
+   * always retried.
+   */
   readonly isTransient: (error: unknown) => boolean;
-  /** So long one try may take. */
+  /** Time limit for one attempt. */
   readonly attemptLimitMs: number;
-  /** After so long no other try follows. Only the time awake counts, and after a sleep there is another try. */
+  /**
+   * No retry follows after this time. It does not include the time that the computer was asleep.
+   */
   readonly limitMs: number;
-  /** Ends a pause or a try at once. */
+  /** Ends a pause or an attempt at once. */
   readonly signal?: AbortSignal | undefined;
-  /** Awaited before each try. That time does not count. */
+  /** Awaited before each attempt. This time does not count towards `limitMs`. */
   readonly ready?: () => Promise<void>;
   readonly onRetry?: (error: unknown, pauseMs: number) => void;
 }
 
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 15_000;
-/** A try that outlasts its own limit by more was interrupted by a sleep of the computer. */
+/** If an attempt exceeds its time limit by more than this, the computer was asleep. */
 const TIMER_DELAY_MS = 1_000;
 
-/** Rejects with the last failure, or the signal's reason. The signal that a step gets ends that one try. */
+/**
+ * Rejects with the last error, or with the reason of `signal`. `step` gets a signal that ends only
+ * this attempt.
+ */
 export async function retry<T>(
   step: (signal: AbortSignal) => Promise<T>,
   { isTransient, attemptLimitMs, limitMs, signal, ready, onRetry }: RetryOptions,
@@ -45,7 +55,9 @@ export async function retry<T>(
   }
 }
 
-/** What an HTTP status says: the server, or one on the way to it, is only busy or away. */
+/**
+ * Returns whether the HTTP status means that a server is only busy or unavailable for the moment.
+ */
 export function isTransientStatus(status: number): boolean {
   return status >= 500 || status === 408 || status === 429;
 }

@@ -1,4 +1,4 @@
-/** Names that come from outside, made safe for files in a work directory. */
+/** Turns names from outside into safe names for files in a work directory. */
 import { randomBytes } from "node:crypto";
 import { basename, dirname, extname, join, relative, resolve } from "node:path";
 import { Schema } from "effect";
@@ -17,7 +17,7 @@ const STABLE_FILES = {
   maxPathLength: 1000,
 };
 
-/** A name that is cut, by default to 100 characters, keeps its extension. */
+/** Cuts the name, by default to 100 characters, but keeps its extension. */
 export function sanitizeFileName(
   name: string,
   options: { readonly replacement?: string; readonly maxLength?: number } = {},
@@ -32,7 +32,7 @@ export function sanitizePathSegment(segment: string): string {
   return segment.replaceAll(/[^\w-]/g, "_");
 }
 
-/** Another path at each call. */
+/** Returns a different path at each call. */
 export function safeTempFilePath(directory: string, prefix: string, extension: string): string {
   if (![directory, prefix, extension].every(isNonEmptyString)) {
     throw new PathSecurityError({
@@ -40,14 +40,14 @@ export function safeTempFilePath(directory: string, prefix: string, extension: s
     });
   }
   const ending = `-${Date.now()}-${randomBytes(6).toString("hex")}${extension.startsWith(".") ? "" : "."}${extension}`;
-  // The prefix gives way, so that a cut never takes what makes the name unique.
+  // Only the prefix is cut, because the ending makes the name unique.
   const start = sanitizeFileName(prefix)
     .slice(0, Math.max(100 - ending.length, 0))
     .toWellFormed();
   return join(directory, sanitizeFileName(start + ending));
 }
 
-/** The same path for the same arguments. */
+/** Returns the same path for the same arguments. */
 export function stableWorkFilePath(directory: string, name: string, extension: string): string {
   const path = resolve(directory, sanitizePathSegment(name) + extension);
   const checked = validateStableFilePath(path, directory, STABLE_FILES);
@@ -59,7 +59,7 @@ export type StablePathCheck =
   | { readonly isValid: true; readonly sanitizedPath: string }
   | { readonly isValid: false; readonly error: string };
 
-/** Refuses a path that leaves the base, also by percent-encoding or through a link. */
+/** Refuses a path that leaves the base directory, even through percent-encoding or a symlink. */
 export function validateStableFilePath(
   path: string,
   baseDirectory: string,
@@ -70,7 +70,7 @@ export function validateStableFilePath(
   if (!isNonEmptyString(baseDirectory)) return refused("Invalid base directory");
   const { allowedExtensions, maxPathLength = Infinity } = options;
   try {
-    // The base's own name is not decoded: a user's folder may well be called "Q1%20report".
+    // The base directory is not decoded: a user's folder may well be called "Q1%20report".
     const base = resolve(baseDirectory);
     const decoded = decodedTwice(relative(base, resolve(base, path)));
     const candidate = resolve(base, dirname(decoded), sanitizeFileName(basename(decoded)));

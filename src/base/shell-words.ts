@@ -1,24 +1,27 @@
 /**
- * Values from outside as single arguments of a POSIX shell command. JSON quoting is not enough:
- * between double quotes the shell still runs `$(…)` and what stands in backticks.
+ * Quotes values from outside as single arguments of a POSIX shell command. JSON quoting is not
+ * enough: between double quotes, the shell still runs commands in `$(…)` and in backticks.
  */
 
-/** In single quotes, always. */
+/** Always adds single quotes. */
 export function quoteForShell(value: string): string {
   return `'${value.replaceAll("'", `'"'"'`)}'`;
 }
 
-/** Bare when the shell reads it as it stands, else in single quotes. */
+/** Adds single quotes only if the value has characters that the shell could interpret. */
 export function shellWord(value: string): string {
   return /^[\w./:@+-]+$/.test(value) ? value : quoteForShell(value);
 }
 
-/** In double quotes and on one line, for titles: a line break arrives as the two characters `\n`. */
+/**
+ * Adds double quotes and returns one line, for titles. A line break becomes the two characters
+ * `\n`.
+ */
 export function shellText(value: string): string {
   return JSON.stringify(value).replace(/[$`]/g, "\\$&");
 }
 
-/** The value as JSON, in single quotes. */
+/** Returns the value as JSON, in single quotes. */
 export function shellJson(value: unknown): string {
   return `'${JSON.stringify(value).replaceAll("'", "\\u0027")}'`;
 }

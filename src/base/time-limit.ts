@@ -1,6 +1,4 @@
-/** Waiting for a promise, but not for ever. */
-
-/** Rejects when the time is over. The work itself goes on. */
+/** Rejects if the work takes longer than the time limit. The work itself is not stopped. */
 export async function withTimeLimit<T>(limitMs: number, work: Promise<T> | T): Promise<T> {
   const late = Promise.withResolvers<never>();
   const timer = setTimeout(() => {

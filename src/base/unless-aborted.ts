@@ -1,6 +1,9 @@
 import { addAbortListener } from "node:events";
 
-/** Stops waiting at the abort, and rejects with its reason. Work that has begun goes on. */
+/**
+ * Waits for the work. If `signal` is aborted, rejects with its reason at once. Work that has begun
+ * goes on.
+ */
 export async function unlessAborted<T>(
   signal: AbortSignal | undefined,
   work: () => Promise<T>,

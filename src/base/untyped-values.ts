@@ -1,6 +1,6 @@
-/** What a value turns out to be that was stored as JSON without a schema. */
+/** Checks the types of values that were stored as JSON without a schema. */
 
-/** Also true for a list. */
+/** Also returns true for an array. */
 export function isObjectRecord(value: unknown): value is Readonly<Record<string, unknown>> {
   return typeof value === "object" && value !== null;
 }

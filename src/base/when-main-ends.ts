@@ -1,27 +1,33 @@
-/** Lets what belongs to this process end with it, even when it is killed: child processes and folders. */
+/** Kills child processes and removes folders when this process ends, even if it is killed. */
 import { spawn, type ChildProcess } from "node:child_process";
 
 /**
- * The child itself may be too busy to notice, or be another program. `ending` is another way to kill it, as
- * a command of the shell in which `$1` is the child's number.
+ * Kills the child when this process has ended. The child may be too busy to notice that itself, or
+ * may not be our program. `ending` is the shell command that kills it, with its process id in `$1`.
  */
 export function killWhenMainEnds(child: ChildProcess, ending = "kill -9 $1"): void {
   if (child.pid === undefined) return;
   const watcher = runAfterMain(ending, String(child.pid));
-  child.once("exit", () => watcher.kill("SIGKILL")); // its number can go to another process now
+  child.once("exit", () => watcher.kill("SIGKILL")); // another process can get its id now
 }
 
-/** The browser and others can still write there for a moment, and would make the folder anew. */
+/**
+ * Removes the folder when this process has ended. Tries several times, because the browser and
+ * others can still write there for a moment, which would create the folder again.
+ */
 export function removeWhenMainEnds(folder: string): void {
   runAfterMain('for _ in 1 2 3 4 5; do rm -rf "$1"; sleep 1; [ -e "$1" ] || exit; done', folder);
 }
 
-/** A shell waits for the end of a pipe that only this process holds open. */
+/**
+ * Runs a shell command when this process has ended. The shell waits until a pipe closes that only
+ * this process holds open.
+ */
 function runAfterMain(command: string, argument: string): ChildProcess {
   const watcher = spawn("/bin/sh", ["-c", `read -r _; ${command}`, "sh", argument], {
     stdio: ["pipe", "ignore", "ignore"],
     env: {},
-    detached: true, // or Ctrl+C in a terminal would end it first
+    detached: true, // otherwise Ctrl+C in a terminal would end it first
   });
   watcher.on("error", (error) => console.warn("Something may outlast this process:", error));
   watcher.unref();

@@ -1,14 +1,17 @@
-/** Saves a download without holding it in memory. */
+/** Writes a stream, such as a download, to a file without holding it in memory. */
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 
-/** For writes of twice this size Linux takes huge pages, which in a virtual machine was 20 times slower. */
+/**
+ * For writes of twice this size, Linux uses huge pages, which was 20 times slower in a virtual
+ * machine.
+ */
 const BLOCK_BYTES = 1024 * 1024;
 
 /**
- * The file must not exist, and only this user can read it. After a failure nothing of it stays.
- * `signal` is the one that ends `body`.
+ * The file must not exist yet, and only this user can read it. After an error it is removed.
+ * `signal` must be the signal that aborts `body`.
  */
 export async function writeStreamToFile(
   body: AsyncIterable<Uint8Array>,
@@ -20,11 +23,11 @@ export async function writeStreamToFile(
     await copyInBlocks(body, file);
   } catch (error) {
     await rm(path, { force: true });
-    throw signal.aborted ? signal.reason : error; // which says more than "aborted"
+    throw signal.aborted ? signal.reason : error; // this reason says more than "aborted"
   }
 }
 
-/** One block fills while the other is written, so no piece of the body waits for the disk. */
+/** Fills one block while the other one is written, so that `body` never waits for the disk. */
 async function copyInBlocks(body: AsyncIterable<Uint8Array>, file: FileHandle): Promise<void> {
   let [block, other] = [Buffer.allocUnsafe(BLOCK_BYTES), Buffer.allocUnsafe(BLOCK_BYTES)];
   let filled = 0;
@@ -37,7 +40,7 @@ async function copyInBlocks(body: AsyncIterable<Uint8Array>, file: FileHandle): 
       writing = writeWhole(file, block);
       writing.catch(() => {}); // it is awaited later
       [block, other, filled] = [other, block, 0];
-      // Left to itself, the engine lets some 80 MB of pieces pile up, each in fresh memory.
+      // Collect garbage now. Otherwise the engine lets some 80 MB of used pieces pile up.
       (collector ??= takeCollector())({ type: "minor" });
     }
     block.set(piece, filled);
@@ -53,7 +56,10 @@ async function writeWhole(file: FileHandle, bytes: Uint8Array): Promise<void> {
 
 let collector: NodeJS.GCFunction | undefined;
 
-/** The flag is on for one new context only, so that no other script gets the function. */
+/**
+ * Returns the engine's garbage collector. The flag is on only while one new context is created, so
+ * that no other script gets the function.
+ */
 function takeCollector(): NodeJS.GCFunction {
   setFlagsFromString("--expose-gc");
   const taken = runInNewContext("gc") as NodeJS.GCFunction;

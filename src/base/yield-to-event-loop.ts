@@ -1,8 +1,8 @@
 import { setTimeout as delay, setImmediate as endOfRound } from "node:timers/promises";
 
 /**
- * Parts two long steps. `setImmediate` alone comes before the timers that wait, and a timer that is set
- * in a timer can come before the input that waits.
+ * Lets timers and input be handled between two long steps. `setImmediate` alone returns before
+ * waiting timers have run, and a timer alone can return before waiting input is handled.
  */
 export async function yieldToEventLoop(): Promise<void> {
   await endOfRound();

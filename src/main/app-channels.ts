@@ -1,4 +1,6 @@
-/** What the window asks about the application itself, and what it tells about signing in. */
+/**
+ * Answers the page's questions about the application, and receives its notices about signing in.
+ */
 import type { DesktopInfoSchema } from "../contract/desktop-contract/files.ts";
 import { OpenExternalUrlInputSchema } from "../contract/desktop-contract/files.ts";
 import { handleMessage, handleRequest, NoPayload } from "./channels/channel-handlers.ts";

@@ -158,7 +158,7 @@ it("restarts without a question, and although answers could not be saved", async
   process.argv = ["node", "main.js", link, "--kept"];
   onTestFinished(() => void (process.argv = argv));
   await shell.services.agentServer.load();
-  page.bridge.invoke("desktop:restart-app").catch(() => {}); // there is nobody left to answer
+  page.bridge.invoke("desktop:restart-app").catch(() => {}); // the process ends before it answers
   expect(await desktop.app.ended).toBe(0);
   expect([shell.isQuitting, flushes]).toEqual([true, [3000]]);
   expect(desktop.app.relaunchArguments).toEqual(["--kept"]);

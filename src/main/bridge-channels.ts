@@ -1,4 +1,4 @@
-/** All that answers the window on its bridge channels. It is registered while the shell loads. */
+/** Registers the handlers of all bridge channels, through which the page calls the main process. */
 import { openLocalCsvRegistry } from "../shared/local-csv-registry.ts";
 import { registerAppChannels } from "./app-channels.ts";
 import { registerImportChannels } from "./imports/import-channels.ts";

@@ -1,6 +1,7 @@
 /**
- * Two files that only development builds know: settings for the environment, and the mark of a tool that
- * restarts the application. What is wrong with them never matters.
+ * Handles two files that only development builds use: environment variables from `.env`, and a
+ * marker that the application writes when it exits, so that the next start recognises a hot
+ * restart. Errors with these files are ignored.
  */
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -8,7 +9,7 @@ import { join } from "node:path";
 const HOT_RESTART_MS = 5_000;
 const markerFile = (userData: string) => join(userData, "dev-hot-restart-marker.json");
 
-/** Sets what the file names and the environment does not have yet. */
+/** Sets those variables of the file that `env` does not have yet. */
 export function readEnvironmentFile(file: string, env: NodeJS.ProcessEnv): void {
   const text = attempt(() => readFileSync(file, "utf8")) ?? "";
   for (const line of text.split("\n").map((raw) => raw.trim())) {
@@ -27,7 +28,7 @@ export function writeHotRestartMarker(userData: string): void {
   });
 }
 
-/** Answers whether another process of this application has ended only just now. */
+/** Returns whether another process of this application has ended within the last seconds. */
 export function consumeHotRestartMarker(userData: string): boolean {
   const file = markerFile(userData);
   const marker = attempt(() => Object(JSON.parse(readFileSync(file, "utf8"))) as object);

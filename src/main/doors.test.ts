@@ -1,4 +1,6 @@
-/** Whatever the contract lets a page say, somebody in the loaded shell hears it. */
+/**
+ * Checks that the loaded application answers on every channel that the contract offers to pages.
+ */
 import { RpcSerialization } from "@effect/rpc";
 import type { FromServerEncoded } from "@effect/rpc/RpcMessage";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
@@ -47,7 +49,7 @@ it("every request channel has one handler, and no other channel has", () => {
 });
 
 it("every one-way channel has one listener, but the one that asks nothing of the main process", () => {
-  void requestClerkTokenFromWindow(shell); // its answer is listened for only meanwhile
+  void requestClerkTokenFromWindow(shell); // adds the listener for its answer
   const { updateDeveloperToolsAccess: _, ...heard } = DesktopSendChannels;
   expect(channelsOf(listen)).toEqual(
     [...Object.values(heard), RPC_PORT_REQUEST_CHANNEL].toSorted(),
@@ -83,12 +85,13 @@ it("the RPC port knows every operation of its group", async () => {
       if ("defect" in answer) refusals.push(answer.defect);
     }
   };
-  // Without a payload: what needs one is refused by its own schema, and so shows that it is there.
+  // The requests have no payload. An operation that needs one fails in its own schema, which proves
+  // that the server knows the operation.
   for (const [id, tag] of tags.entries()) {
     port.postMessage(encoder.encode({ _tag: "Request", id: String(id), tag, headers: [] }));
   }
   await expect.poll(() => refusals).toEqual([expect.stringContaining("NoSuchOperation")]);
-  // That stream says nothing until the main process needs a token.
+  // The token stream sends nothing until the main process needs a token.
   await expect.poll(() => [...unanswered]).toEqual(["WatchClerkTokenRequests", "NoSuchOperation"]);
   port.close();
 });

@@ -1,4 +1,4 @@
-/** The bundled application with a real browser, from end to end. */
+/** Tests the bundled application from end to end, with a real browser. */
 import {
   existsSync,
   globSync,
@@ -34,7 +34,7 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), "kelto-home-"));
   mkdirSync(join(home, "bin"));
   writeFileSync(join(home, "opened"), "");
-  // In place of the system browser.
+  // This script replaces the system browser. It writes down each address that it should open.
   const note = `#!/bin/sh\necho "$1" >> '${home}/opened'\n`;
   writeFileSync(join(home, "bin/xdg-open"), note, { mode: 0o755 });
 });
@@ -44,7 +44,9 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
 
-/** As a person does, or a link with its address as argument. */
+/**
+ * Starts the application as a user does, or as the system does for a link: with the link in `args`.
+ */
 const launch = (
   args: readonly string[] = [],
   env: Readonly<Record<string, string>> = {},
@@ -53,7 +55,7 @@ const launch = (
   const PATH = `${home}/bin:${process.env["PATH"]}`;
   return startDesktop({ script: program, home, args, env: { PATH, ...product.env, ...env } });
 };
-/** Ends the browser, which is what the application sees when a person closes the window. */
+/** Ends the browser. The application sees the same when the user closes the window. */
 const closeWindow = ({ process: { pid } }: ReturnType<typeof launch>) => {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8");
   const browser = processes().find(
@@ -73,7 +75,10 @@ const rememberedSize = () => {
   return [bounds?.width, bounds?.height];
 };
 const shownPath = () => page.run(() => location.pathname);
-/** The paths of all documents so far. A task for a page that is just leaving would be lost. */
+/**
+ * The paths of all pages loaded so far, from the log. `page.run` cannot ask for them, because its
+ * task is lost while a page is being left.
+ */
 const shownPaths = () =>
   [...navigationLog().matchAll(/"did-navigate",.*?"pathname":"([^"]*)"/g)].map(([, path]) => path);
 
@@ -81,7 +86,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
   it("starts on the page and with the size that it was left with, and ends whole", async () => {
     const first = launch();
     const sizeOf = () => [outerWidth, outerHeight];
-    const newSize = [1024, 768]; // the smallest: a page cannot ask for more than the headless screen has
+    const newSize = [1024, 768]; // the smallest size: larger ones do not fit on a headless screen
     expect(await page.run(sizeOf)).not.toEqual(newSize);
     await page.run((_desktop, [width, height]) => window.resizeTo(width!, height!), newSize);
     await expect.poll(rememberedSize).toEqual(newSize);
@@ -120,7 +125,8 @@ describe.runIf(process.platform === "linux")("the application", () => {
   });
 
   it("asks before it interrupts an answer, also when the window is closed already", async () => {
-    // The real window and shut-down; an agent server that always streams, and a person who answers.
+    // Uses the real window and shut-down. The agent server is a fake that always streams, and the
+    // dialogs get prepared answers.
     const source = (path: string) => JSON.stringify(new URL(path, import.meta.url));
     const program = join(home, "program.mjs");
     writeFileSync(
@@ -145,7 +151,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     );
     const application = launch([], {}, program);
     await shownPath();
-    // The agent server comes after the window.
+    // The agent server starts after the window. Without it, closing the window would ask nothing.
     await expect.poll(application.log).toContain("[startup] Kelto is running");
     closeWindow(application);
     await expect.poll(shownPaths).toEqual(["/", "/"]);
@@ -217,7 +223,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     };
     for (const [url, go] of Object.entries(ways)) {
       await go(url);
-      // One by one: a navigation takes the place of one that is still under way.
+      // Wait for each address: a new navigation cancels one that is still under way.
       await expect.poll(opened).toContain(url);
     }
     expect(await shownPath()).toBe("/");
@@ -238,7 +244,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     );
     const link = "halvex://auth-callback?version=1&action=sign-in&ticket=s3cret";
     const { log } = launch([link], {}, packaged);
-    // The product's site does not exist, so the sign-in breaks off half-way.
+    // The product's site does not exist here, so the sign-in fails half-way.
     await expect.poll(log).toContain("[nav] did-fail-load");
     await launch([link.replace("version=1", "version=2")], {}, packaged).exited;
     const expected = ["desktop_auth_callback_consumed", "deep-link-callback-validation-failed"];
@@ -252,7 +258,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     first.process.kill("SIGINT");
     expect(await first.exited).toBe(130);
     expect(existsSync(join(userData(), "dev-hot-restart-marker.json"))).toBe(true);
-    await expect.poll(processes).toEqual([]); // or its page could take the next task
+    await expect.poll(processes).toEqual([]); // otherwise the old page could take the next task
 
     for (const file of globSync(join(userData(), "*.json"))) writeFileSync(file, '{"bounds":[');
     launch();
@@ -266,11 +272,11 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect
       .poll(desktop.log)
       .toContain("What the application remembers goes to a temporary folder");
-    // A command of Pi could read and change it anywhere else in the temporary folder.
+    // Pi's commands can reach everything in the temporary folder except for this `kelto-*` folder.
     const folders = () => globSync("kelto-*/desktop-*", { cwd: home });
     expect(folders()).toHaveLength(1);
     desktop.process.kill("SIGKILL");
-    await expect.poll(folders).toEqual([]); // where the sign-ins were
+    await expect.poll(folders).toEqual([]); // the folder held sign-ins
   });
 
   it("keeps what a page stores in a folder whose name the user's locale cannot spell", async () => {

@@ -1,4 +1,4 @@
-/** How the larger parts of the application are loaded. Each waits until it is first needed. */
+/** Loads the larger parts of the application, each when it is first needed. */
 import { existsSync } from "node:fs";
 import type { Desktop } from "../platform/desktop.ts";
 import type { InstallMarker } from "./services.ts";

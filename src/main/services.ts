@@ -1,4 +1,4 @@
-/** What start-up and shut-down ask of the application's larger parts. */
+/** Interfaces of the application's larger parts, as start-up and shut-down use them. */
 import type * as ProviderMode from "../agent/providers/provider-mode.ts";
 import type * as AgentServerOperations from "../agent/server/agent-server.ts";
 import type { DesktopUpdateState } from "../contract/desktop-contract/updates.ts";
@@ -15,7 +15,7 @@ export interface Services {
   readonly sandboxHost: Service<HelperHost>;
   readonly updater: Service<UpdateService>;
 }
-/** A part that is loaded on first use and then kept. */
+/** A part of the application that is loaded on first use and then kept. */
 export interface Service<T> {
   /** All callers share one load. After a failure the next caller tries again. */
   load(): Promise<T>;
@@ -23,50 +23,53 @@ export interface Service<T> {
   readonly loaded: T | undefined;
 }
 
-/** Something that runs until the final quit. */
+/** A service that runs until the application quits. */
 export interface HelperHost {
   start(): Promise<unknown>;
   dispose(): Promise<unknown>;
 }
 
-/** What the application noted down before it quit to install an update. */
+/** Reads the marker that the application has left before it quit to install an update. */
 export interface InstallMarker {
   decideLaunch(): LaunchGuardDecision;
-  /** Reports how the installation went. */
+  /** Reports to analytics how the installation has ended. */
   consume(): Promise<void>;
 }
 export type LaunchGuardDecision =
   | { readonly action: "continue" }
-  /** The installer of another version is still at work: this process must not run. */
+  /** Another version is still being installed, so this process must exit. */
   | { readonly action: "exit-pending"; readonly targetVersion: string }
   | { readonly action: "recover"; readonly fromVersion: string; readonly targetVersion: string };
 
 export interface UpdateService extends HelperHost {
   getState(): DesktopUpdateState;
-  /** Gives the state after the event and what it asked for. */
+  /** Returns the state after the event, and the step that it led to, have been handled. */
   dispatch(event: DesktopUpdateEvent): Promise<DesktopUpdateState>;
-  /** Shows a failure in the update state. */
+  /** Puts the error into the update state, which the page shows. */
   mirrorFailure(error: unknown): void;
-  /** The user keeps the application running: an installation under way is taken back, with its marker. */
+  /** Called when the user decides not to quit. Cancels an installation that has begun. */
   cancelInstall(): void;
-  /** Writes the install marker when an update is installed as the application quits. */
+  /** Must be called before quitting. Writes the install marker if an update will be installed. */
   persistMarkerForQuit(): void;
-  /** Answers whether the updater quits the application itself, to install an update. */
+  /**
+   * Lets the updater quit the application if an update is ready. Returns false if the caller must
+   * quit the application itself.
+   */
   handOffQuit(): boolean;
 }
 
 /** The local agent server's manager. It loads the server itself when it is first needed. */
 export interface AgentServer {
-  /** Logs its own failure. */
+  /** Logs the error if the start fails. */
   ensureStarted(): Promise<{ readonly baseUrl: string; readonly authToken: string }>;
   stop(): Promise<unknown>;
-  /** Loaded, but not started. */
+  /** Loads the server's module without starting the server. */
   loadServer(): Promise<LocalAgentServerModule>;
-  /** 0 while the server was never loaded. */
+  /** Returns 0 if the server has not been loaded yet. */
   countStreamingTurns(): number;
-  /** Saves every streaming turn as interrupted, each within the time. */
+  /** Saves every streaming turn as interrupted. The time limit is for each turn. */
   flushStreamingTurns(timeoutMs: number): Promise<unknown>;
-  /** The developers' test of the agent runtime. */
+  /** Runs the self-test of the agent runtime, which only developers use. */
   testRuntime(): Promise<unknown>;
 }
 

@@ -1,4 +1,7 @@
-/** Everything that must answer before there is a window: the page's channels, links, later launches and a quit. */
+/**
+ * Handles what can happen before there is a window: calls on the page's channels, links, second
+ * launches and quitting.
+ */
 import { basename, dirname, join } from "node:path";
 import { realPath } from "../base/real-path.ts";
 import { LOCAL_CACHE_FOLDER_VARIABLE, localCacheFolder } from "../contract/local-cache.ts";
@@ -15,8 +18,9 @@ export function registerHandlers(
   given: { readonly mainScripts: string; readonly devWorktree: string | undefined },
 ): void {
   const { desktop } = shell;
-  // The agent server and the helper processes look for it there. They follow no link on the way to a
-  // file of the cache, so those that lead to its folder are resolved now, before an agent runs.
+  // The agent server and the helper processes read the folder's path from this variable. They
+  // refuse symlinks on the way to a cached file, so symlinks above the folder are resolved here,
+  // before an agent runs.
   const localCache = localCacheFolder(process.env, desktop.app.folders.userData);
   const parent = dirname(localCache);
   process.env[LOCAL_CACHE_FOLDER_VARIABLE] = join(realPath(parent) ?? parent, basename(localCache));
@@ -39,7 +43,7 @@ export function handleOpenedUrl(shell: ShellState, url: string): void {
 
 export function handleSecondLaunch(shell: ShellState, args: readonly string[]): void {
   const link = findDeepLinkArgument(args, shell.settings.urlScheme);
-  // First, so that a new window starts with its page.
+  // Handle the link first, so that a new window opens its page.
   if (link !== undefined) handleDeepLink(shell, link);
   if (link === undefined || shell.mainWindow === undefined) showMainWindow(shell);
 }

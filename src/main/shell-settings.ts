@@ -1,24 +1,27 @@
-/** What is decided once, while the shell loads: addresses, the URL scheme, and this launch's secrets. */
+/**
+ * Settings that are fixed when the shell loads: addresses, the URL scheme, and this launch's
+ * secrets.
+ */
 import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { buildSettings } from "../contract/build-settings.ts";
 import { developmentUrlScheme } from "./worktree-slug.ts";
 
-/** Of the window, and of what the browser shows before its page has come. */
+/** The window's background colour, also before its first page has loaded. */
 export const WINDOW_BACKGROUND = "#0a0a0a";
 
 export interface ShellSettings {
   readonly isPackaged: boolean;
   readonly platform: NodeJS.Platform;
-  /** Links of this scheme come back to this application. */
+  /** The system opens links with this scheme in this application. */
   readonly urlScheme: string;
-  /** The port of the web application that developers run. */
+  /** The port on which a developer's own web application runs. */
   readonly devPort: string;
   readonly devFrontendOrigin: string;
-  /** Where the window starts, and where it returns to when a page has failed. */
+  /** The page that the window opens first, and again after a page has failed. */
   readonly entryUrl: string;
   readonly appOrigin: string;
-  /** Marks all that is logged about signing in during this launch. */
+  /** Marks this launch's log entries about signing in. */
   readonly correlationId: string;
   /** The bearer token of the local agent server. */
   readonly localAgentToken: string;
@@ -26,11 +29,14 @@ export interface ShellSettings {
   readonly navigationLogFile: string;
   /** The script that offers the page API, beside the main scripts. */
   readonly bridgeScript: string;
-  /** A developer's tool has just restarted the application: the window must not take the focus. */
+  /**
+   * True if a development tool has just restarted the application. The window must not take the
+   * focus then.
+   */
   readonly isHotRestart: boolean;
 }
 
-/** Reads the environment, so the developers' environment file must have been read before. */
+/** Must be called after the developers' `.env` file has been read into `env`. */
 export function readShellSettings(options: {
   readonly isPackaged: boolean;
   readonly platform: NodeJS.Platform;
@@ -67,7 +73,10 @@ export function readShellSettings(options: {
   };
 }
 
-/** Without its scheme an address such as `localhost:3000` can parse, but has no origin. */
+/**
+ * `localhost:3000` without `http://` parses as an address with the scheme `localhost:`, and its
+ * origin is "null".
+ */
 function originOf(address: string | undefined): string | undefined {
   const origin = URL.parse(address ?? "")?.origin;
   return origin === "null" ? undefined : origin;

@@ -1,4 +1,4 @@
-/** What the parts of the shell share while the application runs. Every one of them is given this record. */
+/** The state that all parts of the main process share while the application runs. */
 import type { AppWindow, Desktop } from "../platform/desktop.ts";
 import { DeepLinkProtocolRegistry } from "./links/deep-link-protocols.ts";
 import type { Service, Services } from "./services.ts";
@@ -13,32 +13,43 @@ export interface ShellState {
   readonly deepLinkProtocols: DeepLinkProtocolRegistry;
   /** The one main window, while it is open. */
   mainWindow: AppWindow | undefined;
-  /** True once a quit is decided, so that later requests pass without a question. Never cleared. */
+  /** True once the application is sure to quit, so that later requests to quit ask no question. */
   isQuitting: boolean;
-  /** Withdraws the question whether to quit, while it is open. */
+  /** Aborting it closes the dialog that asks whether to quit. */
   quitQuestion: AbortController | undefined;
   /** Absent before the first window. */
   navigation: NavigationState | undefined;
-  /** Until then the page switches to another organisation, which leads through sign-in pages. */
+  /**
+   * Until this time, redirects to sign-in pages are allowed, because the page is switching to
+   * another organisation.
+   */
   orgSwitchEndsAt: number;
-  /** The page has begun a sign-in that must not reuse the old session. Also kept in the window state. */
+  /**
+   * True if the next sign-in must not reuse the old session. Also kept in the window state file.
+   */
   isFreshSignInRequired: boolean;
-  /** When the window began a sign-in in the system's browser that no link has ended. Also kept in the window state. */
+  /**
+   * When the user began to sign in through the system's browser. Undefined once a link has ended
+   * that sign-in. Also kept in the window state file.
+   */
   signInBegunAt: number | undefined;
-  /** The page of a link that the person is asked about, or will be when there is a window. */
+  /**
+   * The page of a link that wants to sign the user in. The user is asked first, when there is a
+   * window.
+   */
   signInQuestion: { readonly target: string; isShown: boolean } | undefined;
-  /** The page of a link that came while no window was open: the next window's first page. */
+  /** The page of a link that came while no window was open. The next window opens it. */
   waitingDeepLink: string | undefined;
   /** The last page that a link has opened, and when. */
   handledDeepLink: { readonly target: string; readonly at: number } | undefined;
-  /** The default font size of the present or last window, once there was one. */
+  /** The default font size of the newest window. Undefined before the first window. */
   appliedFontSize: DesktopFontSize | undefined;
 }
 
-/** How far the window has come with its first sign-in. */
+/** How far the window's first sign-in has come. `auth-handoff.ts` changes the phase. */
 export interface NavigationState {
   readonly phase: "startup" | "handoff" | "settled";
-  /** The page that the window started with, unless a link came first. */
+  /** The last page of the previous window, or the entry page. A waiting link is opened instead. */
   readonly originalUrl: string;
   readonly startupNavigationSource: StartupNavigationSource;
 }

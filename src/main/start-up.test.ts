@@ -48,7 +48,7 @@ async function start(given: Partial<ServiceLoaders> = {}, options: ScriptedDeskt
   });
   await settle();
 }
-/** It happens just after the claim to be the application, when no handler is loaded yet. */
+/** Calls `happen` when the application is the only instance, but no handler is loaded yet. */
 const startWhile = (happen: () => void) =>
   start({
     installMarker: async () => {
@@ -157,7 +157,7 @@ describe("start-up", () => {
       [`VITE_PORT='6000'`, "# A=1", "no line", `HALF="x`, "SET=new", " SPACED = a = b "].join("\n"),
     );
     vi.stubEnv("HOME", userData);
-    vi.stubEnv("PATH", ""); // without the command that registers links
+    vi.stubEnv("PATH", ""); // so that the command that registers links is not found
     vi.stubEnv("SET", "");
     for (const name of ["VITE_PORT", "HALF", "SPACED"]) vi.stubEnv(name, undefined);
     const mainScripts = join(application, "dist/desktop/main");
@@ -208,7 +208,7 @@ describe("a second launch", () => {
     expect(desktop.windows.all).toHaveLength(1);
 
     desktop.windows.all[0]!.close();
-    await settle(); // the question is open
+    await settle(); // the quit dialog is open now
     desktop.app.raise("secondLaunch", { args: [link] });
     desktop.app.raise("activated", {});
     await settle();

@@ -1,6 +1,6 @@
 /**
- * What happens once this process is the application: the window first, already while the browser starts,
- * and then everything that can follow it. A part that fails or takes long never holds up the window.
+ * Opens the window, already while the browser starts, and then starts the services that can follow
+ * it. An error in one service does not stop the others.
  */
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -13,7 +13,7 @@ import { buildApplicationMenuTemplate } from "./window/menus.ts";
 import { installWebSecurityPolicy } from "./window/web-security.ts";
 import { createMainWindow, showMainWindow } from "./window/window.ts";
 
-/** So long the other parts of the application wait for a page. */
+/** How long the other services wait for the first page to show. */
 const FIRST_PAGE_MS = 1_000;
 
 export async function startUp(shell: ShellState, launch: LaunchGuardDecision): Promise<void> {
@@ -36,7 +36,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   if (link !== undefined) handleDeepLink(shell, link);
   installWebSecurityPolicy(desktop.webSession, isPackaged);
   const startHost = (host: HelperHost) => host.start();
-  // Before the window, because its page may ask for a port in its first script.
+  // Start the RPC server before the window, whose page may ask for a port in its first script.
   await startPart(services.rpcServer, {
     failure: "[desktop-rpc] Failed to initialize:",
     start: startHost,
@@ -48,7 +48,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   });
   const isShown = new Promise<void>((resolve) => shell.mainWindow?.on("readyToShow", resolve));
   await app.whenReady();
-  // What follows starts many processes, which would take the processor from the browser.
+  // The services below start many processes, which would slow down the browser.
   await Promise.race([isShown, delay(FIRST_PAGE_MS)]);
 
   void registerDesktopProtocol(shell);
@@ -59,7 +59,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   const started = Promise.all([
     startPart(services.agentServer, {
       failure: "[LocalAgentServer] Failed to start:",
-      start: (server) => server.ensureStarted().catch(() => {}), // logged there already
+      start: (server) => server.ensureStarted().catch(() => {}), // it has logged the error
     }),
     startPart(services.warehouseHost, {
       failure: "[warehouse-host] Failed to initialize:",
@@ -79,7 +79,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   void started.then(() => tellWhereThingsAre(shell));
 }
 
-/** Never fails. */
+/** Never rejects: errors are logged. */
 async function startPart<T>(
   service: Service<T>,
   part: {
@@ -94,7 +94,7 @@ async function startPart<T>(
   }
 }
 
-/** The window shows what went wrong, also with an installation before this launch. */
+/** Shows errors in the window, also if an update did not finish before this launch. */
 async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision): Promise<void> {
   try {
     await updater.start();
@@ -103,7 +103,7 @@ async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision)
     updater.mirrorFailure(error);
     return;
   }
-  // Otherwise the page has asked for a check meanwhile, which is the retry already.
+  // In any other state the page has already asked for a new check, which retries the update.
   if (launch.action !== "recover" || updater.getState().status !== "idle") return;
   const { targetVersion, fromVersion } = launch;
   updater.mirrorFailure(
@@ -111,7 +111,7 @@ async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision)
   );
 }
 
-/** The last words of a start in a developer's terminal. */
+/** Prints addresses and folders in a developer's terminal, when everything has started. */
 function tellWhereThingsAre({ desktop, settings }: ShellState): void {
   const { userData, logs } = desktop.app.folders;
   console.log(`[startup] Kelto is running.

@@ -1,4 +1,7 @@
-/** Tells the development builds of several checkouts apart: in their names, folders and URL schemes. */
+/**
+ * Names the development builds of several checkouts differently, so that each has its own folders
+ * and URL scheme.
+ */
 import { basename, dirname, resolve } from "node:path";
 
 /** Made of the last two folder names of the checkout's path. */

@@ -1,7 +1,7 @@
-/** For a test about work that must finish first, however slow the machine is. */
+/** For tests that must not reach a time limit on a slow machine. */
 import { vi } from "vitest";
 
-/** No `setTimeout` of this process that is set while the work runs ever fires. */
+/** Runs the work while `setTimeout` is faked: timers that are set meanwhile never fire. */
 export async function withoutTimeLimits<T>(work: () => Promise<T>): Promise<T> {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {

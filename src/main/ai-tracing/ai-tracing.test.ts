@@ -52,7 +52,7 @@ const contextAttributes = {
 const TRACEPARENT = `00-${"ab".repeat(16)}-${"cd".repeat(8)}-01`;
 const SECRETS = /kindness|apples|pears|plums|bananas/;
 
-/** A model's streamed answer, as an agent's turn asks for it. */
+/** Asks a mock model for a streamed answer, as an agent's turn does. */
 async function askModel(): Promise<string> {
   const usage = {
     inputTokens: { total: 3, noCache: 3, cacheRead: 0, cacheWrite: 0 },

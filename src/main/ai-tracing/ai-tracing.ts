@@ -1,8 +1,8 @@
 /**
- * Records the model calls of agent turns as OpenTelemetry spans. Packaged builds send them to the crash-report
- * service without prompts and answers; developers can have them whole in a file. There is one state for the
- * process: the shell configures it before the local agent server runs, which then traces each of its calls.
- * No failure of tracing reaches either of them.
+ * Records the model calls of agent turns as OpenTelemetry spans. Packaged builds send the spans,
+ * without prompts and answers, to the crash-report service. Developers can have complete spans
+ * written to a file. Tracing is configured once for the process, before the local agent server
+ * starts. Its errors are logged, never thrown.
  */
 import { OpenTelemetry } from "@ai-sdk/otel";
 import { type Attributes, context } from "@opentelemetry/api";
@@ -30,20 +30,20 @@ import {
 import { MessageTrimmingSpanProcessor } from "./trim-messages.ts";
 
 export interface AiTelemetryOptions {
-  /** Counts only together with a client. */
+  /** Has no effect without `sentryClient`. */
   readonly enableSentryExport?: boolean | undefined;
-  /** The crash-reporting client, when one runs. */
+  /** The client for crash reports, if it is running. */
   readonly sentryClient?: object | undefined;
   readonly sentryOtlpEndpoint?: OtlpEndpoint | undefined;
-  /** Makes what sends the spans, in place of the default. */
+  /** Creates the processor that sends the spans, instead of the default one. */
   readonly sentryOtlpSpanProcessorFactory?: (() => SpanProcessor) | undefined;
-  /** Decides which turns are exported, in place of one in ten. */
+  /** Decides which turns are exported, instead of one in ten. */
   readonly sentrySamplerFactory?: (() => Sampler) | undefined;
   /** Added to every exported span. */
   readonly sentrySpanMetadata?: Attributes | undefined;
   /** Lets the crash-reporting client join the tracing context. */
   readonly setupSentryOtel?: (() => void) | undefined;
-  /** False leaves the global context manager alone. */
+  /** False means that no global context manager is installed. */
   readonly installContextManager?: boolean | undefined;
   /** A trace file, relative to the folder of trace files. */
   readonly ndjsonPath?: string | undefined;
@@ -63,7 +63,7 @@ export class SentryOtlpEndpointMissingError extends Error {
 interface AiTelemetryState {
   readonly provider?: NodeTracerProvider;
   readonly integration?: OpenTelemetry;
-  /** Prompts and answers are recorded only where they stay on this computer. */
+  /** Spans contain prompts and answers only if they stay on this computer. */
   readonly recordContent: boolean;
 }
 
@@ -76,7 +76,9 @@ let state = DISABLED;
 let configured: AiTelemetryOptions | undefined;
 let hasContextManager = false;
 
-/** Options with the very same values change nothing. After a failure the next call tries again. */
+/**
+ * Does nothing if the options are the same as before. After an error, the next call tries again.
+ */
 export function configureAiTelemetry(given: AiTelemetryOptions): void {
   const options = normalized(given);
   if (configured !== undefined && areSame(configured, options)) return;
@@ -92,7 +94,7 @@ export function configureAiTelemetry(given: AiTelemetryOptions): void {
   }
 }
 
-/** Waits for what is not yet sent, but no longer than this. */
+/** Waits until all spans are sent, but no longer than `timeoutMs`. */
 export async function forceFlushAiTelemetry(timeoutMs = MAX_WAIT_MS): Promise<void> {
   await sendWithin(timeoutMs, state.provider?.forceFlush());
 }
@@ -101,7 +103,7 @@ export async function shutdownAiTelemetry(timeoutMs = MAX_WAIT_MS): Promise<void
   await sendWithin(timeoutMs, reset());
 }
 
-/** Switches tracing on for one model call, whose options it gives back unchanged when nobody listens. */
+/** Returns the options of a model call with tracing switched on, or unchanged if tracing is off. */
 export function withAiTelemetryCallOptions<Options extends object>(
   options: Options,
   call: AiCallContext,
@@ -134,7 +136,10 @@ export function withAiTelemetryCallOptions<Options extends object>(
   };
 }
 
-/** In the order in which they see each span. A path alone means a trace file and no export. */
+/**
+ * Returns the span processors in the order in which they get each span. `given` can also be the
+ * path of a trace file. Then nothing is exported.
+ */
 export function buildAiSpanProcessors(given: AiTelemetryOptions | string): SpanProcessor[] {
   const options = typeof given === "string" ? { ndjsonPath: given } : given;
   return [
@@ -161,7 +166,9 @@ function startTracing(options: AiTelemetryOptions): AiTelemetryState {
   };
 }
 
-/** Spans find their parents through it. It stays for the life of the process. */
+/**
+ * Installs the global context manager, through which spans find their parents. It is never removed.
+ */
 function installContextManager(): void {
   const manager = new AsyncLocalStorageContextManager().enable();
   hasContextManager = true;
@@ -207,7 +214,7 @@ function fileProcessors(path: string): SpanProcessor[] {
   }
 }
 
-/** Tracing is off as soon as this returns, before the old provider has sent what it still held. */
+/** Switches tracing off at once, then waits until the old provider has sent its remaining spans. */
 async function reset(): Promise<void> {
   const { provider } = state;
   state = DISABLED;

@@ -6,7 +6,9 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** The options in a process of the given build and environment, whose crash reports have started. */
+/**
+ * Returns the options in a new process with these build settings, after crash reports have started.
+ */
 async function optionsOf(settings: object, env: Record<string, string> = {}) {
   vi.resetModules();
   vi.stubGlobal("KELTO_BUILD_SETTINGS", { version: "1.2.3", ...settings });

@@ -1,11 +1,14 @@
-/** What the application asks of AI tracing: spans for the crash-report service, or a file for developers. */
+/**
+ * The application's options for AI tracing: spans go to the crash-report service, or to a file for
+ * developers.
+ */
 import { buildSettings } from "../../contract/build-settings.ts";
 import { crashReportEnvironment, crashReportTracing } from "../instrumentation/crash-reports.ts";
 import type { AiTelemetryOptions } from "./ai-tracing.ts";
 
 let options: AiTelemetryOptions | undefined;
 
-/** The same record each time, because tracing starts anew for any other. */
+/** Returns the same object each time, because new values would restart tracing. */
 export function desktopAiTelemetryOptions(): AiTelemetryOptions {
   options ??= readOptions();
   return options;

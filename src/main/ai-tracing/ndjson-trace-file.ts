@@ -1,11 +1,14 @@
-/** Writes ended spans to a file, one JSON record a line, for developers who want to read what a model was asked. */
+/**
+ * Writes ended spans to a file, one JSON record per line, so that developers can read what a model
+ * was asked.
+ */
 import { appendFileSync, mkdirSync } from "node:fs";
 import { dirname, isAbsolute, resolve } from "node:path";
 import type { ReadableSpan, SpanProcessor } from "@opentelemetry/sdk-trace-node";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
 
-/** Below the folder that the application was started in. */
+/** Relative to the folder in which the application was started. */
 export const AI_TRACE_DIRECTORY = "logs/local-agent-traces";
 
 export class InvalidNdjsonTraceFilePathError extends Error {
@@ -49,7 +52,7 @@ export class NdjsonFileSpanProcessor implements SpanProcessor {
   }
 }
 
-/** The path must lead to a file inside the folder. */
+/** Throws unless the path leads to a file inside the folder. */
 function resolveNdjsonTracePath(path: string, folder: string): string {
   const file = resolve(folder, path);
   if (path.trim() === "" || isAbsolute(path) || !isInsideDirectory(file, folder)) {

@@ -1,4 +1,4 @@
-/** Keeps what people and models wrote out of the spans that leave this computer. */
+/** Removes what people and models wrote from the spans that leave this computer. */
 import type { Attributes, AttributeValue, Context } from "@opentelemetry/api";
 import type { ReadableSpan, Span, SpanProcessor } from "@opentelemetry/sdk-trace-node";
 
@@ -43,7 +43,10 @@ export interface ScrubOptions {
   readonly metadata?: Attributes;
 }
 
-/** Shows another processor copies of the spans. The spans themselves, which other processors see, stay whole. */
+/**
+ * Gives the wrapped processor copies of the spans without sensitive values. Other processors still
+ * get the complete spans.
+ */
 export class AttributeScrubbingSpanProcessor implements SpanProcessor {
   readonly #wrapped: SpanProcessor;
   readonly #keys: ReadonlySet<string>;
@@ -82,7 +85,7 @@ export class AttributeScrubbingSpanProcessor implements SpanProcessor {
     return this.#wrapped.shutdown();
   }
 
-  /** A span has getters on its class, which a spread copy would lose. */
+  /** The copy inherits from the span. A spread copy would lose the getters of the span's class. */
   #copyOf<S extends ReadableSpan>(span: S): S {
     const scrubAll = <T extends { attributes?: Attributes }>(items: readonly T[]) =>
       items.map((item) => ({ ...item, attributes: this.#scrub(item.attributes) }));

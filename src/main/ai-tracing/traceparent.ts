@@ -1,7 +1,10 @@
-/** Continues a trace that the cloud began: the W3C `traceparent` that comes with an agent turn. */
+/** Continues a trace that the cloud has begun, with the W3C `traceparent` of an agent turn. */
 import { context, type SpanContext, trace, TraceFlags } from "@opentelemetry/api";
 
-/** All spans of the callback belong to the given trace. Without a valid one it simply runs. */
+/**
+ * Runs the callback so that its spans belong to the given trace. Without a valid `traceparent`,
+ * they have no parent.
+ */
 export function runWithTraceparent<T>(traceparent: string | undefined, run: () => T): T {
   if (traceparent === undefined) return run();
   const parent = parseTraceparent(traceparent);
@@ -20,7 +23,7 @@ export function parseTraceparent(traceparent: string): SpanContext | undefined {
     traceId,
     spanId,
     isRemote: true,
-    // The cloud sends no other flag, so other odd numbers are not taken for this one.
+    // Only "01" means sampled. The cloud sends no other flags, so other odd numbers are invalid.
     traceFlags: flags === "01" ? TraceFlags.SAMPLED : TraceFlags.NONE,
   };
 }

@@ -3,7 +3,7 @@ import type { ReadableSpan } from "@opentelemetry/sdk-trace-node";
 import { describe, expect, it } from "vitest";
 import { MessageTrimmingSpanProcessor, trimMessages } from "./trim-messages.ts";
 
-/** Roles by their first letter. */
+/** Creates a chat from the first letters of its roles. */
 function chat(roles: string): object[] {
   const names = { s: "system", u: "user", a: "assistant" } as Record<string, string>;
   return roles.split("").map((letter, index) => ({ role: names[letter], content: index }));

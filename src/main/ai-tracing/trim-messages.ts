@@ -6,7 +6,7 @@ import type { AttributeValue } from "@opentelemetry/api";
 import type { ReadableSpan, SpanProcessor } from "@opentelemetry/sdk-trace-node";
 import { isObjectRecord, isPlainRecord } from "../../base/untyped-values.ts";
 
-/** Spans of a whole turn. A blank and the name of an agent or a model may follow. */
+/** Names of spans for a whole turn. A space and the name of an agent or a model can follow. */
 const AI_ROOT_SPAN_NAMES = [
   "invoke_agent",
   "ai.streamText",
@@ -25,7 +25,7 @@ const TRIMMED_ATTRIBUTES: readonly (readonly [name: string, trim: Trim])[] = [
   ["ai.prompt", trimPrompt],
 ];
 
-/** What trimming saves. Sizes are characters of the attributes above. */
+/** How much trimming has saved. Sizes are in characters of the attributes above. */
 export interface TrimStatistics {
   readonly spanNames: string[];
   sizeBefore: number;
@@ -34,7 +34,7 @@ export interface TrimStatistics {
 }
 
 export class MessageTrimmingSpanProcessor implements SpanProcessor {
-  /** Absent unless asked for. */
+  /** Undefined unless `withStatistics` is set. */
   statistics: TrimStatistics | undefined;
 
   constructor(options: { readonly withStatistics: boolean }) {
@@ -47,7 +47,7 @@ export class MessageTrimmingSpanProcessor implements SpanProcessor {
 
   onStart(): void {}
 
-  /** Changes the span itself: the processors behind this one see the short histories. */
+  /** Changes the span itself, so that later processors also get the shortened histories. */
   onEnd({ name: spanName, attributes }: ReadableSpan): void {
     this.statistics?.spanNames.push(spanName);
     if (AI_ROOT_SPAN_NAMES.some((name) => `${spanName} `.startsWith(`${name} `))) return;
@@ -71,7 +71,10 @@ export class MessageTrimmingSpanProcessor implements SpanProcessor {
   async shutdown(): Promise<void> {}
 }
 
-/** Keeps what the agent is told and what was last asked; without either, the last two messages. */
+/**
+ * Keeps the first system message and the last user message. If there is neither, keeps the last two
+ * messages.
+ */
 export function trimMessages(messages: readonly unknown[]): readonly unknown[] {
   if (messages.length <= 2) return messages;
   const first = messages.find((message) => hasRole(message, "system"));
@@ -83,7 +86,9 @@ export function trimMessages(messages: readonly unknown[]): readonly unknown[] {
   return [head, { role: "system", content }, ...rest];
 }
 
-/** A list, or the JSON text of one. What did not change comes back as it was given. */
+/**
+ * Accepts a list of messages, or its JSON text. Returns the same value if there is nothing to trim.
+ */
 function trimHistory(value: AttributeValue | undefined): AttributeValue | undefined {
   if (Array.isArray(value)) return trimMessages(value) as AttributeValue;
   const messages = parsedJson(value);
@@ -91,7 +96,7 @@ function trimHistory(value: AttributeValue | undefined): AttributeValue | undefi
   return trimmed === messages ? value : JSON.stringify(trimmed);
 }
 
-/** The JSON text of a record that holds the messages among other things. */
+/** Accepts the JSON text of an object with a list of `messages`. */
 function trimPrompt(value: AttributeValue | undefined): AttributeValue | undefined {
   const prompt = parsedJson(value);
   if (!isPlainRecord(prompt) || !Array.isArray(prompt["messages"])) return value;

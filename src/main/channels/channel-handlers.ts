@@ -1,6 +1,6 @@
 /**
- * How the main process answers the window: a payload is decoded before anything is done with it. All
- * handlers and listeners of the bridge channels are registered through these two functions.
+ * Registers handlers for the page's requests and one-way messages. All bridge channels use these
+ * two functions, so each payload is decoded before its handler runs.
  */
 import { Effect, Schema } from "effect";
 import {
@@ -13,9 +13,10 @@ import type { PageChannels, Sender, Stop } from "../../platform/desktop.ts";
 export const NoPayload = Schema.Undefined;
 
 /**
- * Answers one request channel. The answer may be a promise or an effect; a failure reaches the page
- * with its own message. A payload that does not decode fails the call, with every failing path. Only
- * the first value is decoded: the few channels with further ones get these as they came.
+ * Registers the handler of a request channel. `answer` returns a value, a promise or an effect. If
+ * it fails, the page gets the error's message. An invalid payload fails the call with an error that
+ * names every invalid field. Only the first value is decoded: the few channels with further values
+ * get them unchecked.
  */
 export function handleRequest<Payload, Sent>(
   channels: PageChannels,
@@ -33,8 +34,8 @@ export function handleRequest<Payload, Sent>(
 }
 
 /**
- * Hears one channel on which the page only tells. A payload that does not decode changes nothing; its
- * message is not logged, because it repeats the value, which can be a token.
+ * Registers the listener of a one-way channel. An invalid payload is ignored without a log entry,
+ * because the decoding error repeats the value, which can be a token.
  */
 export function handleMessage<Payload, Sent>(
   channels: PageChannels,
@@ -49,7 +50,7 @@ export function handleMessage<Payload, Sent>(
     try {
       listener(decoded.right, sender);
     } catch (error) {
-      // Uncaught, it would end the main process.
+      // An uncaught error would end the main process.
       console.error(`[main] A message on ${DesktopSendChannels[name]} failed:`, error);
     }
   });

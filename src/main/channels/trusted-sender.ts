@@ -1,4 +1,4 @@
-/** Some channels only the main window may use, and only while it shows a page of the product. */
+/** Protects channels that only the main window may use, while it shows a page of the product. */
 import { isAppHostUrl } from "../../contract/web-origins.ts";
 import type { Sender } from "../../platform/desktop.ts";
 import type { ShellState } from "../shell-state.ts";
@@ -10,7 +10,7 @@ export function isTrustedSender(shell: ShellState, sender: Sender): boolean {
   );
 }
 
-/** The frame can be gone already; then its page counts. */
+/** Returns the page's address if the sending frame is already gone. */
 export function senderUrl({ frame, page }: Sender): string {
   return frame?.url ?? page.url;
 }

@@ -2,7 +2,7 @@ import { describe, expect, it } from "@effect/vitest";
 import { Effect, Fiber, Stream, TestClock } from "effect";
 import { DesktopClerkBridge } from "./clerk-bridge.ts";
 
-/** A page that notes what it is asked. */
+/** Starts a page that records the token requests it gets. */
 const watched = Effect.gen(function* () {
   const bridge = yield* DesktopClerkBridge;
   const asked: { requestId: string; orgId: string }[] = [];

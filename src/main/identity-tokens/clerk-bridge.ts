@@ -1,4 +1,7 @@
-/** Asks the page for identity tokens over its RPC port: the page watches the requests and submits answers. */
+/**
+ * Asks the page for identity tokens over its RPC port. The page subscribes to the requests, and
+ * submits the tokens.
+ */
 import { randomUUID } from "node:crypto";
 import { Context, Deferred, Effect, Layer, PubSub, Stream } from "effect";
 
@@ -12,7 +15,7 @@ interface TokenRequest {
 export class DesktopClerkBridge extends Context.Tag("kelto/DesktopClerkBridge")<
   DesktopClerkBridge,
   {
-    /** Null when the page has no token or does not answer in time. */
+    /** Returns null if the page has no token or does not answer in time. */
     readonly requestToken: (orgId: string) => Effect.Effect<string | null>;
     readonly submitToken: (
       answer: TokenRequest & { readonly token: string | null },
@@ -28,7 +31,7 @@ export class DesktopClerkBridge extends Context.Tag("kelto/DesktopClerkBridge")<
         PubSub.unbounded<TokenRequest>(),
         PubSub.shutdown,
       );
-      /** By organisation, so that requests of one organisation share an answer. */
+      /** The open request of each organisation. Concurrent callers share its answer. */
       const pending = new Map<
         string,
         { requestId: string; answer: Deferred.Deferred<string | null> }

@@ -1,4 +1,7 @@
-/** Asks the page for a fresh identity token. The page answers without a request id, so one answer serves all. */
+/**
+ * Asks the page for a fresh identity token. The page's answer has no request id, so it serves all
+ * waiting requests.
+ */
 import { Schema } from "effect";
 import {
   DesktopEventChannels,
@@ -12,7 +15,10 @@ import type { ShellState } from "../shell-state.ts";
 const ANSWER_MS = 5_000;
 const isToken = Schema.is(ClerkTokenResponseSchema);
 
-/** Null when the page has no token or does not answer in time: the caller goes on with its old one. */
+/**
+ * Returns null if the page has no token or does not answer in time. The caller then keeps its old
+ * token.
+ */
 export function requestClerkTokenFromWindow(shell: ShellState): Promise<string | null> {
   const { mainWindow, desktop } = shell;
   if (mainWindow === undefined) return Promise.resolve(null);
@@ -26,7 +32,7 @@ export function requestClerkTokenFromWindow(shell: ShellState): Promise<string |
       console.warn("[desktop-zero] Clerk token request timed out after 5s");
       end(null);
     }, ANSWER_MS);
-    // Not decoded on arrival like other messages: a malformed answer ends the wait too.
+    // Does not use `handleMessage`, which ignores an invalid answer: here that must end the wait.
     const stopListening = desktop.pageChannels.listen(
       DesktopSendChannels.clerkTokenResponse,
       (sender, token) => {

@@ -1,4 +1,7 @@
-/** How much a large CSV file costs the main process while it is copied and profiled. */
+/**
+ * Measures how long a large CSV file blocks the main process while it is copied and profiled, and
+ * how much memory that takes.
+ */
 import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -37,7 +40,8 @@ try {
 }
 
 function writeOrders(path: string): void {
-  // One piece many times, so that writing leaves no garbage that would hide what reading needs.
+  // Writes the same piece many times. Otherwise garbage from writing would distort the memory that
+  // is measured.
   const rows = Array.from(
     { length: 20_000 },
     (_, id) => `${id},Müller ${id % 997},${id % 500}.25,2026-01-05T10:00:00Z,"delivered"\n`,

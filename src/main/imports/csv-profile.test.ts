@@ -58,7 +58,7 @@ describe("profileCsvFile", () => {
   });
 
   it("reads a large file in pieces as it would read it whole", async () => {
-    // Lines, characters of several bytes and doubled quotes lie across the ends of pieces.
+    // Some lines, multi-byte characters and doubled quotes are split between two pieces.
     const content = Buffer.from(`größe,b\n${'"日本""\n""語",x\n'.repeat(100_000)}`);
     expect(await profile(content)).toEqual({
       rowCount: 100_000,

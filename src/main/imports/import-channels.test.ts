@@ -59,7 +59,7 @@ describe("picking a CSV file", () => {
       ],
       checksum: expect.stringMatching(/^[0-9a-f]{64}$/) as string,
     });
-    appendFileSync(path, "2,3\n"); // the copy stays as it is
+    appendFileSync(path, "2,3\n"); // must not change the copy
     await page.bridge.invoke("desktop:bind-local-csv-dataset", { localHandle, ...orders });
     const node = { organizationId: "org", nodeId: "node", versionId: "v1" };
     await page.bridge.invoke("desktop:bind-dcp-csv-node", { localHandle, ...node });

@@ -1,4 +1,4 @@
-/** Copies files that the user picked into the application's own folder, each under a name of its own. */
+/** Copies files that the user has picked into the application's own folder, under unique names. */
 import { randomBytes } from "node:crypto";
 import { constants } from "node:fs";
 import { copyFile, mkdir, stat } from "node:fs/promises";
@@ -7,7 +7,7 @@ import { Schema } from "effect";
 
 export interface PickedFile {
   readonly sourcePath: string;
-  /** The file's own name when absent. */
+  /** If absent, the file's own name is used. */
   readonly displayName?: string | undefined;
 }
 export interface StoredCopy {
@@ -21,7 +21,7 @@ export class SelectedPathNotFileError extends Schema.TaggedError<SelectedPathNot
   { message: Schema.String },
 ) {}
 
-/** The extension stays, or becomes `fallbackExtension` when there is none. */
+/** Keeps the extension of the file's name, or uses `fallbackExtension` if it has none. */
 export async function copyPickedFileToUserData(
   file: PickedFile,
   target: { readonly folder: string; readonly fallbackExtension: string },
@@ -31,7 +31,7 @@ export async function copyPickedFileToUserData(
   const storedPath = join(target.folder, `${makeStorageId()}${extension}`);
   await mkdir(target.folder, { recursive: true });
   await copyFile(file.sourcePath, storedPath, constants.COPYFILE_FICLONE);
-  // Of the copy, because the file may have grown meanwhile.
+  // Measure the copy, because the file may have grown meanwhile.
   const { size } = await stat(storedPath);
   return { storedPath, displayName, sizeBytes: size };
 }
@@ -47,5 +47,5 @@ export async function statPickedFile({
   return { displayName, sizeBytes: status.size };
 }
 
-/** Sorts by time. */
+/** Returns a unique name. Such names sort by their time of creation. */
 export const makeStorageId = () => `${Date.now()}-${randomBytes(8).toString("hex")}`;

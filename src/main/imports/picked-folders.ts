@@ -1,8 +1,8 @@
-/** What the user picked during this run. Nothing of it is stored. */
+/** The folders that the user has picked since the application started. They are not stored. */
 export interface PickedFolders {
-  /** Absolute paths. Only these folders may be packed and sent away. */
+  /** Absolute paths. Only these folders may be packed and uploaded. */
   readonly paths: Set<string>;
-  /** Where the next picker starts. */
+  /** The folder in which the next picker opens. */
   lastPicked: string | undefined;
 }
 

@@ -1,11 +1,11 @@
-/** Lets the user pick a folder or a CSV file. The answer is null when nothing was picked. */
+/** Lets the user pick a folder or a CSV file. Both functions return null if nothing was picked. */
 import { dirname, resolve } from "node:path";
 import type { AppWindow, Dialogs } from "../../platform/desktop.ts";
 import type { PickedFolders } from "./picked-folders.ts";
 
 export interface PickerPlace {
   readonly dialogs: Dialogs;
-  /** The picker closes with it. */
+  /** The picker closes together with this window. */
   readonly mainWindow: AppWindow | undefined;
   readonly picked: PickedFolders;
 }

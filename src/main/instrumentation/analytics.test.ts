@@ -12,14 +12,15 @@ beforeEach(() => {
   vi.spyOn(globalThis, "fetch");
 });
 afterEach(async () => {
-  // Nobody waits for most events, and the warning of a late one would land in the next test.
+  // The code does not wait for most events. The warning of a late one would appear in the next
+  // test.
   await Promise.allSettled(vi.mocked(fetch).mock.results.map(({ value }) => value));
   await setImmediate();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
-/** The module as a new process has it. */
+/** Loads the module again, as a new process does. */
 async function launch(settings: { analyticsCaptureUrl?: string; version?: string }) {
   vi.resetModules();
   vi.stubGlobal("KELTO_BUILD_SETTINGS", { analyticsWriteKey: "phc_key", ...settings });

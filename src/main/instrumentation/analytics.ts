@@ -1,6 +1,6 @@
 /**
- * The few events that the product's analytics hear of, under an identity of the installation, not of its
- * user. Nothing here may stop the application: an event that nobody waits for leaves a warning at most.
+ * Sends a few events to the product's analytics, with an id of the installation, not of its user.
+ * Errors never stop the application: if no caller waits for an event, its error is only logged.
  */
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
@@ -22,7 +22,10 @@ let currentIdentity: AnalyticsIdentity | undefined;
 let identityFile: string | undefined;
 let hasWarnedOfMissingKey = false;
 
-/** Reports this start. Fails only when the identity of a new installation cannot be kept. */
+/**
+ * Reports this start of the application. Rejects only if the identity of a new installation cannot
+ * be stored.
+ */
 export async function initDesktopAnalytics(start: {
   readonly appVersion: string;
   readonly platform: string;
@@ -47,7 +50,10 @@ export async function initDesktopAnalytics(start: {
   return identity;
 }
 
-/** The installation's identity, or one for this run when that could not be read and kept. */
+/**
+ * Returns the installation's identity, or one for this run only if that could not be read or
+ * stored.
+ */
 export function getDesktopAnalyticsState(): AnalyticsIdentity {
   if (currentIdentity === undefined) {
     currentIdentity = newIdentity();
@@ -61,7 +67,9 @@ export function getDesktopAnalyticsState(): AnalyticsIdentity {
   return currentIdentity;
 }
 
-/** Settles when the event has been answered, whatever the answer; fails when it cannot be sent. */
+/**
+ * Resolves when the server has answered, whatever its status. Rejects if the event cannot be sent.
+ */
 export async function captureDesktopEvent(event: string, properties: object): Promise<void> {
   await postAnalyticsCapture(event, getDesktopAnalyticsState().distinctId, properties);
 }
@@ -94,7 +102,10 @@ export async function postAnalyticsCapture(
   await answer.body?.cancel();
 }
 
-/** The answer to the page, which counts clicks on "Get started" through the application. */
+/**
+ * Called by the page when the user clicks "Get started", because the application reports these
+ * clicks.
+ */
 export async function captureGetStartedClicked(): Promise<{ readonly success: boolean }> {
   try {
     await captureDesktopEvent("desktop_get_started_clicked", {});
@@ -105,7 +116,7 @@ export async function captureGetStartedClicked(): Promise<{ readonly success: bo
   }
 }
 
-/** Reports that a link has brought the user back from a web page; of other links it tells nothing. */
+/** Reports that a link has brought the user back from a web page. Ignores all other links. */
 export function captureAuthCallbackConsumed(link: string): void {
   const url = URL.parse(link);
   const { action, mode } = Object.fromEntries(url?.searchParams ?? []);

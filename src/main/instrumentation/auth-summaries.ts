@@ -1,11 +1,11 @@
 /**
- * What the logs may say about signing in: summaries of addresses, cookies, requests and errors that hold
- * no value of a parameter, cookie or header. They never fail.
+ * Summarises addresses, cookies, requests and errors for log entries about signing in, without the
+ * values of parameters and cookies. These functions never throw.
  */
 import { createHash } from "node:crypto";
 import type { Cookie, SentRequest } from "../../platform/desktop.ts";
 
-/** Only resolves relative addresses; no site can have this name. */
+/** The base for resolving relative addresses. No site can have this name. */
 export const PLACEHOLDER_ORIGIN = "https://placeholder.invalid";
 
 export type UrlSummary =
@@ -31,7 +31,7 @@ export function summarizeUrlForLog(address: string): UrlSummary {
   return {
     protocol,
     hostname,
-    pathname: protocol === "data:" ? "" : pathname, // a whole document
+    pathname: protocol === "data:" ? "" : pathname, // it would be a whole document
     searchKeys: sortedKeys(searchParams),
     hasTicket: searchParams.has("ticket"),
     hasPostAuthPath: postAuth !== undefined,
@@ -93,7 +93,10 @@ function summarizeAuthCookie(cookie: Cookie, kind: AuthCookieKind, now: number) 
   };
 }
 
-/** The hint names user, session, organisation and shard; hashes let the log tell them apart. */
+/**
+ * The cookie's value names user, session, organisation and shard. Hashes are enough to tell them
+ * apart in the log.
+ */
 function summarizeHint(value: string) {
   const [user, session, organisation, shard] = value.split(":");
   if (!user || !session) return {};
@@ -147,7 +150,9 @@ function categoryOf(name: string, message: string) {
 
 const AUTH_LINE = /^\[desktop-auth(?:-callback)?\]/;
 
-/** The record of a line that the page logs about signing in; undefined for any other line. */
+/**
+ * Returns the fields of a line that the page logs about signing in. Undefined for any other line.
+ */
 export function parseDesktopAuthLogLine(line: string): Record<string, unknown> | undefined {
   const prefix = AUTH_LINE.exec(line)?.[0];
   if (prefix === undefined) return undefined;

@@ -1,6 +1,6 @@
 /**
- * Crash reports of the main process. Only packaged builds load the client and send anything; in all others
- * these functions do nothing, so that callers need not ask.
+ * Sends crash reports of the main process. Only packaged builds do so. In other builds these
+ * functions do nothing, so callers need not check.
  */
 import type { Breadcrumb, Log } from "@sentry/node";
 import { buildSettings } from "../../contract/build-settings.ts";
@@ -21,13 +21,13 @@ export interface ReportedUser {
   readonly orgId: string;
 }
 
-/** Read as the process starts, before the developers' environment file can change it. */
+/** Read when the process starts, before the developers' `.env` file can change it. */
 export const crashReportEnvironment =
   process.env["SENTRY_ENVIRONMENT"] || (buildSettings.isPackaged ? "production" : "development");
 
-/** Begins the lines of `emitDesktopLogCanary`. */
+/** The lines of `emitDesktopLogCanary` begin with this tag. */
 export const CANARY_TAG = "[desktop-log-canary]";
-/** Lines that say nothing to us and come often. */
+/** Frequent log lines that are useless in reports. */
 const UNREPORTED_LINES = [
   "[desktop-zero] Clerk token updated",
   "ResizeObserver loop completed with undelivered notifications",
@@ -36,7 +36,10 @@ const UNREPORTED_LINES = [
 let sentry: typeof import("../../contract/crash-reports/client.ts") | undefined;
 let reportedUser: ReportedUser | undefined;
 
-/** Once. Wraps the console that it finds, so whatever else takes the console over comes first. */
+/**
+ * Only the first call has an effect. Wraps the functions of `console`, so other code that replaces
+ * them must run before.
+ */
 export async function startCrashReports(): Promise<void> {
   if (!buildSettings.isPackaged || crashReportDsn === "" || sentry !== undefined) return;
   const Sentry = await import("../../contract/crash-reports/client.ts");
@@ -46,7 +49,7 @@ export async function startCrashReports(): Promise<void> {
     environment: crashReportEnvironment,
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
-    includeServerName: false, // many computers bear the name of their owner
+    includeServerName: false, // it often contains the owner's name
     tracePropagationTargets: WEB_DOMAINS.map(addressesAt),
     beforeSend: sanitizeEvent,
     beforeSendLog: (log) => prepareCrashReportLog(log, reportedUser),
@@ -56,7 +59,7 @@ export async function startCrashReports(): Promise<void> {
       Sentry.rewriteFramesIntegration({ root: import.meta.dirname }),
       Sentry.openTelemetryIntegration(),
       Sentry.consoleLoggingIntegration({ levels: ["log", "warn", "error"] }),
-      // Reported here; the line in the log is the application's own.
+      // Only reports unhandled rejections. `instrument.ts` writes them to the log.
       Sentry.onUnhandledRejectionIntegration({ mode: "none" }),
     ],
   });
@@ -69,7 +72,10 @@ export async function startCrashReports(): Promise<void> {
   sentry = Sentry;
 }
 
-/** Of the domain and all below it. Sentry looks for a plain text anywhere in an address. */
+/**
+ * Matches addresses at the domain and its subdomains. Sentry would find a plain text anywhere in an
+ * address.
+ */
 const addressesAt = (domain: string) =>
   new RegExp(`^https://([^/?#@]+\\.)?${RegExp.escape(domain)}(:\\d+)?([/?#]|$)`);
 
@@ -85,7 +91,7 @@ export function reportMessage(
   sentry?.captureMessage(message, { level: "error", tags, extra });
 }
 
-/** Notes what happened, to be sent with the next report. */
+/** Records what happened. The next report includes it. */
 export function addBreadcrumb(breadcrumb: Breadcrumb): void {
   sentry?.addBreadcrumb(breadcrumb);
 }
@@ -98,18 +104,22 @@ export function setReportedUser(user: ReportedUser | undefined): void {
   scope?.setTag("orgId", user?.orgId);
 }
 
-/** Waits until everything is delivered, but no longer than this. */
+/** Waits until all reports are sent, but no longer than `timeoutMs`. */
 export async function flushCrashReports(timeoutMs: number): Promise<void> {
   await sentry?.flush(timeoutMs);
 }
 
-/** For traces, which go to the same service. Absent while no client runs. */
+/**
+ * Returns what tracing needs to send spans to the same service. Undefined if crash reports are off.
+ */
 export function crashReportTracing() {
   const client = sentry?.getClient();
   return client && { client, otlpEndpoint: sentry?.getOtlpTracesEndpoint(crashReportDsn) };
 }
 
-/** What a console line becomes before it is sent; null keeps it here. */
+/**
+ * Returns a console line as it is sent, without private content. Null means that it is not sent.
+ */
 export function prepareCrashReportLog(log: Log, user: ReportedUser | undefined): Log | null {
   if (UNREPORTED_LINES.some((line) => log.message.includes(line))) return null;
   const { message, attributes } = sanitizeLog(log, "main");

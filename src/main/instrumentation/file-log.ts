@@ -1,23 +1,23 @@
 /**
- * `main.log`: whatever the main process writes to its console, for people who look for what went wrong.
- * Each line is written at once, since the process can end right after it and a second launch writes to
- * the same file. Addresses lose their parameters, which can be tickets and signatures.
+ * Copies everything that the main process writes to its console into `main.log`. Each line is
+ * written synchronously, because the process can end right after it, and because a second launch
+ * writes to the same file. URL parameters are removed, since they can be tickets and signatures.
  */
 import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { format } from "node:util";
 import { cutUrlParameters } from "../../base/log-redaction.ts";
 
-/** At this size the file makes room for a new one; the one before it is kept as `main.old.log`. */
+/** A log file above this size is renamed to `main.old.log`, and a new one begins. */
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
 const LEVELS = ["debug", "log", "info", "warn", "error"] as const;
 
 export interface FileLog {
-  /** Never fails. */
+  /** Never throws. */
   readonly write: (level: (typeof LEVELS)[number], ...values: readonly unknown[]) => void;
 }
 
-/** From now on every line of the console also stands in the file. */
+/** From this call on, every line of the console is also written to the file. */
 export function copyConsoleToFile(file: string): FileLog {
   const terminal = { ...console };
   let bytes = Number.POSITIVE_INFINITY; // unknown before the first line
@@ -46,7 +46,10 @@ export function copyConsoleToFile(file: string): FileLog {
   return log;
 }
 
-/** Gives the size of the file that is to be written. Another process may have made room already. */
+/**
+ * Renames the file if it is too large. Returns the size of the file that is written next. Another
+ * process may have renamed the old one already.
+ */
 export function makeRoom(file: string): number {
   mkdirSync(dirname(file), { recursive: true });
   const bytes = statSync(file, { throwIfNoEntry: false })?.size ?? 0;

@@ -13,7 +13,7 @@ beforeEach(() => {
   folder = temporaryFolder();
 });
 
-/** Runs a process that starts as the application does and then does what the test says. */
+/** Runs a process that starts logging as the application does, and then runs `program`. */
 async function runMainProcess(
   program: string,
   options: {
@@ -59,8 +59,8 @@ async function runMainProcess(
 const textOf = (event: any): string => event.exception.values[0].value;
 
 /**
- * The parts of all envelopes, by type. A log record's attributes are reduced to their values. Events
- * travel side by side, so they are sorted by their texts.
+ * Returns all reported events and log records. The attributes of a log record are reduced to their
+ * values. Events arrive in any order, so they are sorted by their texts.
  */
 function reportedTo(intake: Intake) {
   const items = intake.requests.flatMap(({ body }) => {
@@ -85,7 +85,7 @@ function reportedTo(intake: Intake) {
   };
 }
 
-/** The client takes it for the computer's own name. */
+/** The client for crash reports takes this variable as the computer's name. */
 const COMPUTER = { SENTRY_NAME: "adas-laptop" };
 
 describe("a packaged build", () => {

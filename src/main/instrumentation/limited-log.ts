@@ -1,8 +1,14 @@
-/** Keeps a hostile frame, which can ask for what it may not have some thousand times a second, from filling the log. */
+/**
+ * Limits log lines about refused requests. A hostile frame could cause thousands of them a second,
+ * and fill the log.
+ */
 
 const BETWEEN_LINES_MS = 1_000;
 
-/** Logs the first at once and then, each second, the newest with the number of those since the last line. */
+/**
+ * Logs the first refusal at once. After that, logs at most once a second: the newest refusal, and
+ * how many there were since the last line.
+ */
 export function logOncePerSecond<Refusal>(
   log: (newest: Refusal, count: number) => void,
 ): (refusal: Refusal) => void {

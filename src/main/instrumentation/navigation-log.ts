@@ -1,4 +1,6 @@
-/** Where the window went and how signing in went, one JSON record a line, without any secret. */
+/**
+ * Logs which pages the window opens and how sign-ins go, one JSON record per line, without secrets.
+ */
 import { appendFileSync } from "node:fs";
 import type { ShellState } from "../shell-state.ts";
 import { classifyNetworkError, summarizeAuthCookies } from "./auth-summaries.ts";
@@ -20,7 +22,7 @@ export function appendNavigationLog(
   }
 }
 
-/** Cookies are read from the browser, so the entry can stand behind later events. */
+/** Reading cookies from the browser takes a moment, so this entry can come after later events. */
 export async function logAuthCookies(shell: ShellState, event: string): Promise<void> {
   const fields = await shell.desktop.webSession.cookies().then(
     (cookies) => ({ cookies: summarizeAuthCookies(cookies, Date.now()) }),

@@ -1,16 +1,18 @@
-/** Finds out what a link of the application's own scheme asks for: each host of the scheme has its own protocol. */
+/**
+ * Decodes links of the application's own URL scheme. Each host of the scheme has its own handler.
+ */
 
-/** The parameters of a link; of a repeated one the last value counts. */
+/** The query parameters of a link. If a parameter is repeated, its last value counts. */
 export type FlattenedQuery = Readonly<Record<string, string>>;
 
 export interface DeepLinkProtocol<Payload> {
   readonly host: string;
-  /** Fails when the parameters do not fit. */
+  /** Throws if the parameters are invalid. */
   readonly decode: (query: FlattenedQuery) => Payload;
   readonly handler: (payload: Payload, context: DeepLinkContext) => void;
 }
 export interface DeepLinkContext {
-  /** For logs, as JSON. */
+  /** The link without secrets, as JSON for logs. */
   readonly deepLinkSummary: string;
   readonly url: URL;
 }

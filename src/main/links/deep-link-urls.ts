@@ -1,9 +1,9 @@
-/** Which page of the product a link of the application's own scheme leads to. */
+/** Finds the page of the product that a link of the application's own URL scheme opens. */
 import { buildSettings } from "../../contract/build-settings.ts";
 import { isLoopbackUrl } from "../../contract/web-origins.ts";
 import { PLACEHOLDER_ORIGIN } from "../instrumentation/auth-summaries.ts";
 
-/** The sign-in page of the application, on the organisation's own host if the link names one. */
+/** Returns the product's sign-in page, on the organisation's own host if the link names one. */
 export function authCallbackAppUrl(
   link: string,
   scheme: string,
@@ -35,7 +35,9 @@ export function chatDeepLinkAppUrl(
   return atOrganisation(target, valueOf(url, "org_slug")).href;
 }
 
-/** Where outside services return to after they were connected. */
+/**
+ * Returns the page for a link with which GitHub, Notion or the billing site sends the user back.
+ */
 export function callbackDeepLinkAppUrl(
   link: string,
   scheme: string,
@@ -45,11 +47,11 @@ export function callbackDeepLinkAppUrl(
   const path = url && valueOf(url, "post_auth_path");
   if (!path?.startsWith("/") || path.startsWith("//")) return undefined;
   const target = URL.parse(path, appOrigin);
-  // A backslash reads as a slash, so such a path can still name another host.
+  // URLs treat a backslash as a slash, so a path like `/\evil.test` names another host.
   return target?.origin === new URL(appOrigin).origin ? target.href : undefined;
 }
 
-/** Of a repeated parameter the last value counts. */
+/** Returns the last value if the parameter is repeated. */
 const valueOf = (url: URL, name: string) => url.searchParams.getAll(name).at(-1);
 
 function parseLink(link: string, scheme: string, hosts: readonly string[]): URL | undefined {
@@ -57,7 +59,7 @@ function parseLink(link: string, scheme: string, hosts: readonly string[]): URL 
   return url?.protocol === `${scheme}:` && hosts.includes(url.host) ? url : undefined;
 }
 
-/** On this computer there are no hosts of organisations. */
+/** Moves the address to the organisation's own host. Development servers have no such hosts. */
 function atOrganisation(target: URL, slug: string | undefined): URL {
   if (!isLoopbackUrl(target.href) && isValidOrgSlug(slug)) {
     target.hostname = `${slug}.${buildSettings.productDomain}`;
@@ -65,7 +67,7 @@ function atOrganisation(target: URL, slug: string | undefined): URL {
   return target;
 }
 
-/** May the name be that of an organisation's host? */
+/** Returns whether the organisation's name can be part of a host name. */
 function isValidOrgSlug(slug: string | undefined): slug is string {
   return slug !== undefined && slug.length <= 50 && /^[a-z0-9](?:[a-z0-9-]*[a-z0-9])?$/.test(slug);
 }

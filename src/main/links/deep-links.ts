@@ -1,4 +1,4 @@
-/** Turns links of the application's own scheme into pages of the main window. */
+/** Opens links of the application's own URL scheme in the main window. */
 import { Schema } from "effect";
 import { AuthCallbackPayload } from "../../contract/desktop-contract/auth-callback.ts";
 import { captureAuthCallbackConsumed } from "../instrumentation/analytics.ts";
@@ -16,7 +16,10 @@ import {
   chatDeepLinkAppUrl,
 } from "./deep-link-urls.ts";
 
-/** A ticket works once, and some browsers hand the same link over twice. */
+/**
+ * For this time, the same sign-in link is ignored: its ticket works only once, and some browsers
+ * open a link twice.
+ */
 const DUPLICATE_MS = 120_000;
 
 /** The first argument that is a link of the application's own scheme. */
@@ -24,7 +27,10 @@ export function findDeepLinkArgument(args: readonly string[], scheme: string): s
   return args.find((argument) => isDeepLink(argument, scheme));
 }
 
-/** The arguments for a restart. A link among them has been followed, and a ticket works once. */
+/**
+ * Returns the arguments for a restart. Links are left out, because they have been opened already,
+ * and a sign-in ticket works only once.
+ */
 export function relaunchArguments({ settings }: ShellState): string[] {
   return process.argv.slice(2).filter((argument) => !isDeepLink(argument, settings.urlScheme));
 }
@@ -43,7 +49,7 @@ export function registerAuthCallback(shell: ShellState): void {
   });
 }
 
-/** Every link comes in here, wherever it came from. Never fails. */
+/** Handles every link that the system opens in this application. Never throws. */
 export function handleDeepLink(shell: ShellState, link: string): void {
   const { settings } = shell;
   const deepLink = summarizeUrlForLog(link);
@@ -85,8 +91,8 @@ export function handleDeepLink(shell: ShellState, link: string): void {
 }
 
 /**
- * Shows the page; without a window it becomes the next window's first page. One that signs the window in
- * needs a sign-in that was begun here, or the person's consent.
+ * Shows the page in the main window, or in the next one if none is open. A page that signs the user
+ * in opens only if the user has begun a sign-in here, or agrees to it.
  */
 export function openDeepLinkTarget(shell: ShellState, target: string): void {
   const summary = summarizeUrlForLog(target);
@@ -120,7 +126,7 @@ function isSuppressedDuplicateAuthTarget(
   return target === last?.target && now - last.at <= DUPLICATE_MS && isSignInTarget(target);
 }
 
-/** The product's page for sign-ins that went wrong. */
+/** Opens the product's page for failed sign-ins. */
 function recover(
   shell: ShellState,
   host: string,

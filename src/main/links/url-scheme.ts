@@ -1,6 +1,6 @@
 /**
- * Makes this installation the system's handler for links of its own scheme. Development builds do so anew
- * at every start, so that links open the checkout that was started last.
+ * Registers this application with the system, so that it opens links of its own URL scheme. In
+ * development each checkout has a scheme of its own.
  */
 import { homedir } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
@@ -13,7 +13,7 @@ export class LinuxDevProtocolRegistrationError extends Error {
   readonly _tag = "LinuxDevProtocolRegistrationError";
 }
 
-/** Never fails. The window need not wait for it. */
+/** Never rejects, so the caller need not wait for it. */
 export async function registerDesktopProtocol(shell: ShellState): Promise<void> {
   const { desktop, settings } = shell;
   const { isPackaged, urlScheme } = settings;
@@ -64,7 +64,10 @@ export interface DevProtocolHandler {
   readonly entryScript: string;
 }
 
-/** Fails with a reason of its own, or as `xdg-mime` does. */
+/**
+ * Rejects with a `LinuxDevProtocolRegistrationError` if a value is invalid, or with the error of
+ * `xdg-mime`.
+ */
 export async function registerLinuxDevProtocolHandler({
   applicationsFolder,
   ...handler

@@ -1,4 +1,4 @@
-/** The window's requests to the agent server. Nothing of that is loaded before one needs it. */
+/** Answers the page's requests to the agent server. The server is loaded on first use. */
 import { TEST_LOCAL_AGENT_CHANNEL } from "../../contract/desktop-contract/channels.ts";
 import {
   LocalAgentProviderApiKeyInputSchema,

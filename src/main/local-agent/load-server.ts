@@ -1,4 +1,6 @@
-/** Loads the agent server and hands it what it needs of the application. Tracing is set up before it runs. */
+/**
+ * Loads the agent server, and gives it what it needs from the application. Tracing is set up first.
+ */
 import { type AgentApplication, setUpAgentApplication } from "../../agent/application.ts";
 import { yieldToEventLoop } from "../../base/yield-to-event-loop.ts";
 import { openLocalCsvRegistry } from "../../shared/local-csv-registry.ts";
@@ -15,7 +17,7 @@ export async function loadLocalAgentServerModule(
 ): Promise<LocalAgentServerModule> {
   const { app, secretStorage } = desktop;
   const { userData, resources } = app.folders;
-  await services.aiTracing.load(); // a quit flushes it only when it has been loaded
+  await services.aiTracing.load(); // otherwise traces would be lost at a quit
   configureAiTelemetry(desktopAiTelemetryOptions());
   setUpAgentApplication({
     ...given,
@@ -38,7 +40,7 @@ export async function loadLocalAgentServerModule(
     ...server,
     async startLocalAgentServer(config) {
       const connectionInfo = await server.startLocalAgentServer(config);
-      warmUpNode(connectionInfo.baseUrl).catch(() => {}); // then the first message does it
+      warmUpNode(connectionInfo.baseUrl).catch(() => {}); // without it the first message is slower
       return connectionInfo;
     },
     getLocalAgentProviderModeState,
@@ -49,8 +51,9 @@ export async function loadLocalAgentServerModule(
 }
 
 /**
- * Node loads its time zones and its HTTP client at their first use, in steps of 10 to 40 ms that would
- * fall on the user's first message. A preflight without an origin is refused quietly and needs no token.
+ * Makes Node load its time zones and its HTTP client now. Each takes 10 to 40 ms, which would
+ * otherwise delay the user's first message. The request is a preflight without an origin: it needs
+ * no token, and the server refuses it without a log entry.
  */
 async function warmUpNode(serverUrl: string): Promise<void> {
   await yieldToEventLoop();

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { LocalAgentServerModule } from "../services.ts";
 import { createLocalAgentServerManager } from "./manager.ts";
 
-/** The agent server's module, which notes its calls. The first starts fail when a test says so. */
+/** A fake agent server that records its calls. Its first `failures` starts fail. */
 function scriptAgentServer(failures = 0) {
   const calls: string[] = [];
   const module: Partial<LocalAgentServerModule> = {

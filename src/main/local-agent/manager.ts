@@ -1,4 +1,4 @@
-/** Starts the local agent server when it is first needed, and stops it. The server is loaded by then only. */
+/** Loads and starts the local agent server when it is first needed, and stops it. */
 import type { LocalAgentConnectionInfo } from "../../contract/desktop-contract/local-agent.ts";
 import type { AgentServer, LocalAgentServerModule } from "../services.ts";
 
@@ -7,15 +7,15 @@ type ConnectionInfo = typeof LocalAgentConnectionInfo.Type;
 export interface LocalAgentServerManager extends AgentServer {
   /** All callers share one start. After a failure, which is logged, the next caller tries again. */
   ensureStarted(): Promise<ConnectionInfo>;
-  /** Waits for a start under way. Loads the module only to stop it when nothing has been loaded. */
+  /** Waits for a start that is under way. Also loads and stops a server that was never started. */
   stop(): Promise<void>;
-  /** Absent until it has been loaded. */
+  /** Returns undefined until the server has been loaded. */
   getServer(): LocalAgentServerModule | undefined;
 }
 
 export function createLocalAgentServerManager(options: {
   readonly getAuthToken: () => string;
-  /** May be called again, also after it has succeeded. */
+  /** Can be called several times, even after it has succeeded. */
   readonly loadModule: () => Promise<LocalAgentServerModule>;
 }): LocalAgentServerManager {
   const { getAuthToken, loadModule } = options;

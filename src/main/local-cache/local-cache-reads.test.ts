@@ -69,7 +69,7 @@ describe("reads of the local cache", () => {
   });
 
   it.runIf(process.platform === "linux")("notice a file that ends before its size", async () => {
-    // The system says 4,096 bytes here and gives only a few.
+    // The system reports a size of 4,096 bytes for this file, which has only a few.
     const shrunken = "/sys/devices/system/cpu/online";
     await expect(readFileRangeBounded(shrunken, 0, 4096)).rejects.toMatchObject({
       reason: "ReadFailed",

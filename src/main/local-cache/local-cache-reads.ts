@@ -1,4 +1,4 @@
-/** Reads of cached query results for the window: a whole file, or a piece of bounded size. */
+/** Reads cached query results for the page: a whole file, or a range of limited size. */
 import { Schema } from "effect";
 import { openLinkFree } from "../../base/link-free-files.ts";
 import { DesktopFileError } from "../../contract/desktop-contract/errors.ts";
@@ -37,18 +37,18 @@ export function registerLocalCacheChannels(channels: PageChannels, userDataFolde
   );
 }
 
-/** The whole file, without a limit. */
+/** Returns the whole file, whatever its size. */
 export async function readLocalCacheFile(uri: string, userDataFolder: string): Promise<Uint8Array> {
   await using file = await openLinkFree(resolveLocalCacheUriPath(uri, userDataFolder));
   return await file.readFile();
 }
 
-/** The file in the cache folder that a URI names. */
+/** Returns the path of the cached file that the URI names. */
 function resolveLocalCacheUriPath(uri: string, userDataFolder: string): string {
   return resolveLocalCacheUri(localCacheFolder(process.env, userDataFolder), uri);
 }
 
-/** The bytes from `start` up to but not including `end`, with the whole file's size. */
+/** Returns the bytes from `start` up to but not including `end`, and the size of the whole file. */
 export async function readFileRangeBounded(
   path: string,
   start: number,
@@ -70,7 +70,7 @@ export async function readFileRangeBounded(
   if (!Number.isSafeInteger(status.size) || end > status.size) {
     throw readFailed("Cache file range exceeds file size");
   }
-  // Not from Node's shared pool, which would travel to the page as a whole.
+  // Not a `Buffer` from Node's shared pool, which would be sent to the page as a whole.
   const bytes = new Uint8Array(length);
   for (let filled = 0; filled < length;) {
     const { bytesRead } = await file.read(bytes, filled, length - filled, start + filled);

@@ -1,4 +1,4 @@
-/** The plugin host as the agents' runs see it. */
+/** Lets the agent server find and run installed plugins. */
 import { existsSync } from "node:fs";
 import type { PluginHost } from "../../agent/plugin-host.ts";
 import { recordDcpAuditDiagnostics } from "../../dcp-host/audit/audit-log.ts";
@@ -17,7 +17,8 @@ export const agentPluginHost: PluginHost = {
       async run(source) {
         const run = { ...source, pluginVersion: version, trustTier: "local_user_trusted" } as const;
         const result = await executeDcpPluginForJsonRows(plugin.prepare(run));
-        // The sandbox host logs only what a failed run has recorded.
+        // The sandbox host writes audit entries only for failed runs. Those of other runs are
+        // written here.
         recordDcpAuditDiagnostics(result.answer);
         return result;
       },

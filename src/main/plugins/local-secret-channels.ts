@@ -1,4 +1,7 @@
-/** The window keeps the credentials of plugins. Changes happen in the order of their arrival; a list never waits. */
+/**
+ * Lets the page list and change the stored credentials of plugins. Changes run one after the other;
+ * listing does not wait for them.
+ */
 import { Schema } from "effect";
 import { limitConcurrency } from "../../base/concurrency-limit.ts";
 import { DcpError } from "../../contract/desktop-contract/errors.ts";

@@ -1,4 +1,4 @@
-/** The window decides what plugins may do, and reads the log of what they did. */
+/** Lets the page decide what plugins may do, and read the log of what they did. */
 import { Schema } from "effect";
 import { NonEmptyString } from "../../contract/desktop-contract/fields.ts";
 import {
@@ -13,9 +13,12 @@ const auditLog = () => import("../../dcp-host/audit/audit-log.ts");
 const decisions = async () =>
   (await import("../../dcp-host/permissions/permission-decisions.ts")).dcpPermissionDecisionStore;
 
-/** A plain value that the page leaves out may arrive as null. */
+/** A value that the page leaves out can arrive as null. */
 const Filter = Schema.NullishOr(Schema.String);
-/** Version, permission type, resource and actor. The store would drop a decision with an empty one. */
+/**
+ * Version, permission type, resource and actor. The store would drop a decision with an empty
+ * value, so empty values are refused.
+ */
 const Revocation = Schema.Tuple(
   NonEmptyString,
   NonEmptyString,

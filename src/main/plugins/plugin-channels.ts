@@ -1,4 +1,7 @@
-/** The window lists, builds, checks, installs and runs plugins. Each handler loads its module at first use. */
+/**
+ * Lets the page list, build, check, install and run plugins. Each handler loads its module on first
+ * use.
+ */
 import { Schema } from "effect";
 import {
   DcpBuildPluginInputSchema,
@@ -17,7 +20,7 @@ import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 export function registerPluginChannels(channels: PageChannels): void {
   handleRequest(channels, "listDcpPlugins", NoPayload, listPlugins);
   handleRequest(channels, "buildDcpPlugin", DcpBuildPluginInputSchema, buildPlugin);
-  // Its payload may lack the path, like that of a definition.
+  // It has the same payload as `getDcpPluginDefinition`: the path is optional.
   handleRequest(channels, "validateDcpPlugin", DcpGetPluginDefinitionInputSchema, validatePlugin);
 
   const installer = () => import("../../dcp-host/plugins/plugin-installer.ts");
@@ -49,7 +52,7 @@ export function registerPluginChannels(channels: PageChannels): void {
     async (request) => (await installer()).deleteDraftDcpPlugin(request),
   );
 
-  // These three decode their requests themselves.
+  // These three functions decode their requests themselves.
   handleRequest(channels, "getDcpPluginDefinition", Schema.Unknown, async (request) =>
     (await import("../../dcp-host/plugins/plugin-definition.ts")).getDcpPluginDefinition(request),
   );

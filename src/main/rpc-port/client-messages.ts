@@ -1,6 +1,6 @@
 /**
- * What may come in on the page's RPC port. The page is not trusted to be sound: a message of another
- * shape is ignored, and what could take memory without end is refused before it is decoded.
+ * Checks what arrives on the page's RPC port. The page is not trusted: messages of another shape
+ * are ignored, and frames that could exhaust the memory are refused before they are decoded.
  */
 import type { FromClientEncoded } from "@effect/rpc/RpcMessage";
 import { Schema } from "effect";
@@ -14,7 +14,7 @@ const RequestId = Schema.String.pipe(
 );
 const OptionalString = Schema.optional(Schema.String);
 
-/** The payload is left to the operation's own schema. */
+/** Does not check the payload, because each operation has its own schema for that. */
 const ClientMessage = Schema.Union(
   Schema.Struct({
     _tag: Schema.Literal("Request"),
@@ -33,18 +33,22 @@ export const isValidRpcClientMessage = Schema.is(ClientMessage) as unknown as (
   message: unknown,
 ) => message is FromClientEncoded;
 
-/** 007 and 7 are one request. */
+/** Removes leading zeros, because the server takes 007 and 7 for the same request. */
 export function canonicalRpcRequestId(id: string): string {
   return BigInt(id).toString();
 }
 
-/** The MsgPack extensions that the framework's client writes: "undefined" and a record's declaration. */
+/**
+ * The MsgPack extension types that Effect's RPC client writes: `undefined` and the declaration of a
+ * record.
+ */
 const CLIENT_EXTENSIONS = [0x00, 0x72];
 
 /**
- * The decoder reserves room for what lists and maps announce, so that 40 bytes could take gigabytes:
- * together they may announce no more entries than the frame has bytes. Its other extensions are refused
- * because they move its read position, to places that were never checked.
+ * Refuses frames that would harm the decoder. It allocates memory for the length that a list or map
+ * declares, so a frame of 40 bytes could take gigabytes. Therefore all lists and maps together may
+ * declare no more entries than the frame has bytes. Extension types that the client never writes
+ * are refused, because they move the decoder's read position to bytes that were not checked.
  */
 export function isSafeToDecode(frame: Uint8Array): boolean {
   const view = new DataView(frame.buffer, frame.byteOffset, frame.byteLength);
@@ -59,7 +63,7 @@ export function isSafeToDecode(frame: Uint8Array): boolean {
   };
   while (at < frame.length && announced <= frame.length) {
     const token = view.getUint8(at++);
-    let skip = 0; // bytes of a text, number, byte array or extension
+    let skip = 0; // length of a text, number, byte array or extension
     if (token < 0x80 || token >= 0xe0) continue; // a small number, or a record declared before
     if (token < 0x90) announced += 2 * (token & 15);
     else if (token < 0xa0) announced += token & 15;

@@ -1,6 +1,7 @@
 /**
- * The protocol between the page's message port and the RPC server: one port at a time, bounded frames
- * and a bounded number of requests. A page that breaks the bounds loses its port and may ask anew.
+ * Connects the page's message port with the RPC server. Only one port is open at a time, and the
+ * size of frames and the number of open requests are limited. A page that exceeds a limit loses its
+ * port, and can ask for a new one.
  */
 import { RpcSerialization, RpcServer } from "@effect/rpc";
 import type { FromClientEncoded, FromServerEncoded } from "@effect/rpc/RpcMessage";
@@ -14,15 +15,15 @@ import {
   RPC_MAX_IN_FLIGHT_REQUESTS,
 } from "./client-messages.ts";
 
-/** Takes the latest port that a page was given; it replaces the one in use. */
+/** Takes each new port of a page. The new port replaces the one in use. */
 export class DesktopRpcPortHandoff extends Context.Tag("kelto/DesktopRpcPortHandoff")<
   DesktopRpcPortHandoff,
   { readonly bind: (port: Port) => void }
 >() {}
 
 /**
- * The request that is being handed to the server: a defect answer does not say whose it is, and would
- * keep its place for ever.
+ * The id of the request that is being handed to the server. A `Defect` reply does not name its
+ * request, so without this id the request would count as in flight for ever.
  */
 class SourceRequestId extends Context.Reference<SourceRequestId>()(
   "kelto/desktop/requestless-defect-source-request-id",
@@ -33,7 +34,7 @@ interface Connection {
   readonly clientId: number;
   readonly port: Port;
   readonly encoder: RpcSerialization.Parser;
-  /** Canonical ids of the requests that are admitted and not finished. */
+  /** Canonical ids of the accepted requests that have no final answer yet. */
   readonly inFlight: Set<string>;
   readonly stops: Stop[];
 }
@@ -81,7 +82,7 @@ const make = Effect.gen(function* () {
     if (current !== connection) return;
     current = undefined;
     connection.stops.forEach((stop) => stop());
-    disconnects.unsafeOffer(connection.clientId); // ends its requests and streams
+    disconnects.unsafeOffer(connection.clientId); // ends the client's requests and streams
     connection.port.close();
   };
 
@@ -102,7 +103,7 @@ const make = Effect.gen(function* () {
     }
   };
 
-  /** With a decoder of its own, for each frame declares its own records. */
+  /** Uses a new decoder for each frame, because each frame declares its own MsgPack records. */
   const decode = (frame: Uint8Array): readonly unknown[] => {
     if (!isSafeToDecode(frame)) return [];
     try {
@@ -131,7 +132,7 @@ const make = Effect.gen(function* () {
     if (reply._tag === "Defect" && sourceId !== undefined) connection.inFlight.delete(sourceId);
     try {
       const frame = connection.encoder.encode(reply);
-      // A copy: the encoder's frame is a view into its memory, which would travel as a whole.
+      // Copy the frame: it is a view into the encoder's buffer, which would be sent as a whole.
       connection.port.postMessage(typeof frame === "string" ? frame : new Uint8Array(frame!));
     } catch {
       close(connection);
@@ -147,7 +148,7 @@ const make = Effect.gen(function* () {
         const id = message._tag === "Request" ? message.id : undefined;
         const handedOver = yield* writeRequest(clientId, message).pipe(
           Effect.provideService(SourceRequestId, id),
-          Effect.exit, // the server may interrupt this message; the next one must go on
+          Effect.exit, // the server may interrupt this message, but the loop must go on
         );
         if (Exit.isFailure(handedOver) && id !== undefined) connection.inFlight.delete(id);
       });

@@ -1,4 +1,6 @@
-/** Turns failures into the few that the window is told: no path and no driver's text gets through. */
+/**
+ * Maps errors to the few that the page may see, without file paths and texts of database drivers.
+ */
 import { Cause, Option, Predicate, Runtime } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 import {
@@ -23,7 +25,7 @@ export function mapLocalCacheReadError(error: unknown): DesktopFileError {
     : fileError("ReadFailed", "Failed to read cache file");
 }
 
-/** Takes the failure itself or the wrapper that a promise made from an effect fails with. */
+/** Accepts the error itself, or the `FiberFailure` with which `Effect.runPromise` rejects. */
 export function mapWarehouseRpcError(error: unknown): QueryAuthError | QueryFailed {
   const failure = Runtime.isFiberFailure(error)
     ? Option.getOrUndefined(Cause.failureOption(error[Runtime.FiberFailureCauseId]))

@@ -1,7 +1,7 @@
 /**
- * The operations behind the page's RPC port. They only forward and translate: the causes go to the log,
- * the page gets a reason that it can act on. What a handler does starts inside its effect, because the
- * server calls the handler itself before the request's turn has come.
+ * Implements the operations that the page calls over its RPC port. The log gets the cause of an
+ * error, and the page gets a reason that it can act on. A handler must do its work inside the
+ * effect that it returns, because the server calls handlers before it is the request's turn.
  */
 import { type Cause, Effect } from "effect";
 import { DcpError, DesktopStateError } from "../../contract/desktop-contract/errors.ts";
@@ -24,12 +24,12 @@ import { DesktopClerkBridge } from "../identity-tokens/clerk-bridge.ts";
 import { mapLocalCacheReadError, mapWarehouseRpcError } from "./error-mapping.ts";
 import { DesktopUpdateHub } from "./update-hub.ts";
 
-/** What the operations need of the rest of the application. */
+/** What the operations need from the rest of the application. */
 export interface DesktopRpcServices {
   readonly getInfo: () => typeof DesktopInfoSchema.Type;
   readonly getUpdateState: () => Promise<DesktopUpdateState>;
   readonly readLocalCacheFile: (uri: string) => Promise<Uint8Array>;
-  /** Loads the module on first use. */
+  /** Loads the warehouse host on first use. */
   readonly getWarehouseHost: () => Promise<WarehouseDiscovery>;
   readonly listDcpPlugins: () => Promise<typeof DcpPluginListSchema.Type>;
   readonly isAutoSyncEnabled: () => boolean;

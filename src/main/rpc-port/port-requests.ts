@@ -1,6 +1,6 @@
 /**
- * Who gets a message port to the desktop's RPC server: the main window's own page on a product address,
- * for as long as its document lives.
+ * Gives the main window's page a message port to the desktop's RPC server. Only pages of the
+ * product get one, and it closes when the page navigates.
  */
 import {
   RPC_PORT_CHANNEL,
@@ -16,10 +16,10 @@ const RPC_PORT_REQUEST_ID_MAX_LENGTH = 64;
 export interface PortRequestOptions {
   readonly pageChannels: PageChannels;
   readonly createPortPair: () => readonly [Port, Port];
-  /** The main window's page, when there is one. */
+  /** The id of the main window's page. Undefined while there is no window. */
   readonly getAllowedWebContentsId: () => number | undefined;
   readonly now?: () => number;
-  /** May throw when the server takes no more ports. */
+  /** Connects the port with the RPC server. If it throws, the port is closed. */
   readonly bind: (port: Port) => void;
 }
 
@@ -65,7 +65,9 @@ function readRequestId(payload: unknown): string | undefined {
   return isId ? payload : undefined;
 }
 
-/** The server's end of a new port whose other end has gone to the page. */
+/**
+ * Sends one end of a new port to the page and returns the server's end. Undefined if that fails.
+ */
 function handOffRpcPort(
   page: Page,
   requestId: string | undefined,
@@ -94,8 +96,8 @@ function handOffRpcPort(
 }
 
 /**
- * A port belongs to one document: the next one has to ask anew. It may do so in its first script, before
- * the port reports its end, so `forget` is called at once.
+ * Closes the port when its document is gone. The next document may ask for a port in its first
+ * script, before this port reports that it is closed. So `forget` is called at once.
  */
 function closeRpcPortWithPage(port: Port, page: Page, forget: () => void): void {
   const close = () => {

@@ -24,7 +24,7 @@ const services: DesktopRpcServices = {
     discoverSnowflakeMetadataViaChild: async () => {
       throw new QueryFailed({ message: "host db.internal", sdkErrorName: "OperationFailedError" });
     },
-    executeSnowflakeSchemaScan: () => new Promise(() => {}), // for ever
+    executeSnowflakeSchemaScan: () => new Promise(() => {}), // never answers
   }),
   listDcpPlugins: failing,
   isAutoSyncEnabled: () => true,
@@ -34,7 +34,7 @@ const services: DesktopRpcServices = {
   initDesktopZero: () => {},
 };
 
-/** A desktop with the running server and its main window's page; `time` is the server's clock. */
+/** A desktop with a running RPC server and a main window. `clock.time` is the server's time. */
 const started = Effect.acquireRelease(
   Effect.promise(async () => {
     const desktop = createScriptedDesktop();
@@ -92,7 +92,8 @@ describe("the page's RPC port", () => {
         reason: "Failed",
         message: "Failed to list plugins",
       });
-      // Without a declared failure it is a defect, which ends this call alone.
+      // `ShowNotification` declares no errors. So its error is a defect, which must end only this
+      // call.
       const notice = { title: "t", body: null, actionUrl: null };
       expect(Exit.isFailure(yield* Effect.exit(client.ShowNotification(notice)))).toBe(true);
       expect(yield* client.autoSyncPref.get()).toEqual({ autoSyncEnabled: true });
@@ -168,7 +169,7 @@ describe("the page's RPC port", () => {
         const client = yield* connectToDesktopRpc(port);
         yield* client.GetInfo();
         yield* Effect.promise(leave);
-        expect(ask(page)).toBeDefined(); // in the same moment: the next document asks at once
+        expect(ask(page)).toBeDefined(); // at once, as a new document's first script does
         yield* Effect.promise(closed);
         clock.time += 1000;
       }
@@ -200,7 +201,7 @@ describe("the page's RPC port", () => {
         const hugeList = Buffer.from("dd" + "ffffffff", "hex");
         const frames = [
           hugeList,
-          // Extensions that the client never writes, in each of their forms.
+          // MsgPack extensions that the client never writes, in each of their encodings.
           ...[new Date(0), new Date(-1)].map((at, id) =>
             pack({ ...request(`${id}`, "GetInfo"), payload: undefined, at }),
           ),
@@ -215,7 +216,7 @@ describe("the page's RPC port", () => {
             request("-1"),
           ].map(pack),
           pack({ ...request("2"), headers: [["a", "b", "c"]] }),
-          pack(request("0042")), // takes for ever
+          pack(request("0042")), // never ends, so 42 stays in use
           pack(request("42", "GetInfo", undefined)),
           pack(request("43", "GetInfo", undefined)),
         ];

@@ -1,4 +1,4 @@
-/** The one RPC server of the main process, from start-up until the final quit. */
+/** Runs the main process's RPC server, from start-up until the application quits. */
 import { RpcServer } from "@effect/rpc";
 import { Context, Effect, Layer, ManagedRuntime, Schema } from "effect";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
@@ -9,7 +9,7 @@ import { type DesktopRpcServices, layerDesktopRpcHandlers } from "./operations.t
 import { answerPortRequests, type PortRequestOptions } from "./port-requests.ts";
 import { DesktopUpdateHub } from "./update-hub.ts";
 
-/** Requests whose handlers run at the same time; an open stream counts as one. */
+/** How many handlers run at the same time. An open stream counts as one. */
 const RPC_SERVER_CONCURRENCY = 32;
 
 export class DesktopRpcServerNotStartedError extends Schema.TaggedError<DesktopRpcServerNotStartedError>()(
@@ -17,7 +17,10 @@ export class DesktopRpcServerNotStartedError extends Schema.TaggedError<DesktopR
   { message: Schema.String },
 ) {}
 
-/** Binds a new port. Token requests to the page that had the old one would wait in vain. */
+/**
+ * Connects a new port with the server. Cancels token requests to the page that had the old port,
+ * because nobody would answer them.
+ */
 class DesktopMainRpcBoundary extends Context.Tag("kelto/DesktopMainRpcBoundary")<
   DesktopMainRpcBoundary,
   { readonly bind: PortRequestOptions["bind"] }
@@ -44,7 +47,7 @@ export type DesktopRpcServerOptions = Omit<PortRequestOptions, "bind"> & {
 type ServerRuntime = ManagedRuntime.ManagedRuntime<DesktopUpdateHub | DesktopClerkBridge, never>;
 let running: ServerRuntime | undefined;
 
-/** Later calls return at once and change nothing. */
+/** Does nothing if the server has already been started. */
 export async function startDesktopRpcServer(options: DesktopRpcServerOptions): Promise<void> {
   if (running !== undefined) return;
   running = ManagedRuntime.make(layerServer(options));

@@ -1,4 +1,6 @@
-/** The published copy of the update state, for all who watch it: the present state, then each later one. */
+/**
+ * Publishes the update state. Each subscriber gets the current state first, then every later one.
+ */
 import { Context, Effect, Layer, PubSub, Stream } from "effect";
 import {
   IDLE_UPDATE_STATE,
@@ -19,7 +21,8 @@ export class DesktopUpdateHub extends Context.Tag("kelto/DesktopUpdateHub")<
         PubSub.unbounded<DesktopUpdateState>(),
         PubSub.shutdown,
       );
-      // Without the lock a subscriber could miss a state between reading and listening.
+      // Without the lock, a subscriber could miss a change between reading the current state and
+      // subscribing.
       const lock = yield* Effect.makeSemaphore(1);
       let current = IDLE_UPDATE_STATE;
       return {

@@ -1,4 +1,7 @@
-/** The larger parts of the application for a test, which gives those that it is about. The others fail to load. */
+/**
+ * Service loaders for a test. Services that the test does not pass in fail to load, except for the
+ * install marker.
+ */
 import type { ServiceLoaders } from "../shell-state.ts";
 
 export function testLoaders(given: Partial<ServiceLoaders> = {}): ServiceLoaders {

@@ -1,7 +1,9 @@
-/** Starts an AppImage again once the application has ended and the new image stands in its place. */
+/** Starts the updated AppImage as soon as the old version has exited. */
 import { spawn } from "node:child_process";
 
-/** The paths and arguments travel as arguments, so no character of them means anything to the shell. */
+/**
+ * Paths and arguments are passed as parameters of the script, so the shell does not interpret them.
+ */
 const SCRIPT = `parent=$1; image=$2; shift 2
 while kill -0 "$parent" 2>/dev/null; do sleep 0.1; done
 exec "$image" "$@"`;

@@ -1,10 +1,10 @@
-/** Keeps an installation from interrupting the agent's answers against the user's will. */
+/** Asks the user before the installation of an update interrupts an agent's answer. */
 import type { ShellState } from "../shell-state.ts";
 import { FLUSH_MS } from "../shut-down.ts";
 
 const BUTTONS = ["Keep working", "Install update"];
 
-/** Gives false when the user wants to keep working. Asks only while an answer streams. */
+/** Returns false if the user wants to keep working. Asks only while an answer streams. */
 export async function prepareInstallRestart(shell: ShellState): Promise<boolean> {
   const agentServer = shell.services.agentServer.loaded;
   if (agentServer === undefined || agentServer.countStreamingTurns() === 0) return true;

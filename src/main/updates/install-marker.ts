@@ -1,7 +1,8 @@
 /**
- * The install marker: what the application notes down before it quits to install an update, and what
- * the next launch makes of it. The launch guard runs before the application claims to be the only one,
- * so reading the marker there is synchronous and never throws.
+ * Writes and reads the install marker: a file that the application leaves when it quits to install
+ * an update. It tells the next launch whether the update is still being installed, has succeeded or
+ * has failed. The launch guard runs before all else, so it reads the marker synchronously, and
+ * never throws.
  */
 import { readFileSync, rmSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
@@ -23,7 +24,7 @@ import {
 import type { DesktopUpdateInstallTrigger } from "./update-state.ts";
 
 export const DesktopUpdateInstallMarker = Schema.Struct({
-  /** The version being installed; `fromVersion` is the one that was running. */
+  /** The version that is being installed. `fromVersion` was running before. */
   version: Schema.String,
   fromVersion: Schema.String,
   quitAt: Schema.Number,
@@ -52,20 +53,20 @@ export function createInstallMarker(app: App): InstallMarker {
 }
 
 /**
- * The process that wrote the marker installs the update itself, so nothing is under way when it has gone.
- * One that became the application later is the old version, started again.
+ * The process that wrote the marker also installs the update, so the installation is over when that
+ * process has ended. A process that started after `quitAt` is the old version, started again.
  */
 function isWriterRunning(app: App, { quitAt }: DesktopUpdateInstallMarker): boolean {
   return (app.runningElsewhereSince() ?? Infinity) <= quitAt;
 }
 
-/** The running version, and where it keeps its files. */
+/** The running version, and the folder with its files. */
 export interface Installation {
   readonly userDataPath: string;
   readonly currentVersion: string;
 }
 
-/** So long after the quit the installer may still be at work. */
+/** How long after the quit the update may still be installing. */
 const INSTALL_WINDOW_MS = 300_000;
 
 export function decideUpdateLaunchGuard(launch: {
@@ -75,7 +76,7 @@ export function decideUpdateLaunchGuard(launch: {
 }): LaunchGuardDecision {
   const { marker, currentVersion, now } = launch;
   if (marker === null || marker.version === currentVersion) return { action: "continue" };
-  // A clock that went back counts as long ago: better to recover than never to start.
+  // If the clock was set back, recover. Otherwise the application might not start for a long time.
   const sinceQuitMs = now - marker.quitAt;
   const isInstallerAtWork = 0 <= sinceQuitMs && sinceQuitMs < INSTALL_WINDOW_MS;
   return marker.fromVersion === currentVersion && isInstallerAtWork
@@ -101,7 +102,10 @@ export function readUpdateInstallMarkerSync(
   return null;
 }
 
-/** Gives the phase with which the last installation ended, for the first launch after it. */
+/**
+ * Returns the analytics event that tells how the last installation has ended, or null without a
+ * valid marker. The marker is deleted once the new version is running.
+ */
 export async function consumeUpdateInstallMarker({
   userDataPath,
   currentVersion,
@@ -136,7 +140,7 @@ export async function consumeUpdateInstallMarker({
   });
 }
 
-/** Notes down that the state's update is being installed. Without a loaded update it does nothing. */
+/** Writes the install marker if an update is downloaded or being installed. */
 export function persistUpdateInstallMarker(
   { userDataPath, currentVersion }: Installation,
   state: DesktopUpdateState,
@@ -162,7 +166,7 @@ export function clearUpdateInstallMarker(userDataPath: string): void {
   try {
     rmSync(installMarkerFile(userDataPath), { force: true });
   } catch {
-    // The next launch recovers when the installer's time has passed.
+    // A marker that stays makes the next launch report a failed update.
   }
 }
 

@@ -1,4 +1,4 @@
-/** What the window asks of the updater. Each request answers with the state that it led to. */
+/** Handles the page's requests to the updater. Each one returns the new update state. */
 import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 import type { ShellState } from "../shell-state.ts";
 import type { DesktopUpdateEvent } from "./update-state.ts";

@@ -1,4 +1,6 @@
-/** What the product's analytics hear of updates: one event for each phase that an update reaches. */
+/**
+ * Reports updates to the product's analytics, with one event for each phase that an update reaches.
+ */
 import type {
   DesktopUpdateInstallPlanSchema,
   DesktopUpdateRetryActionSchema,
@@ -18,7 +20,7 @@ export interface DesktopUpdatePhase {
   readonly installPlan: typeof DesktopUpdateInstallPlanSchema.Type | null;
   readonly installTrigger: DesktopUpdateInstallTrigger | null;
   readonly retryAction: typeof DesktopUpdateRetryActionSchema.Type | null;
-  /** The application is to quit for the installation after this phase. */
+  /** True if the update is installed after this phase, while the application is closed. */
   readonly windowlessExpected: boolean;
 }
 
@@ -39,7 +41,7 @@ type DesktopUpdatePhaseName =
 /** The properties of the analytics event. */
 export type UpdatePhasePayload = ReturnType<typeof updatePhaseTelemetryPayload>;
 
-/** Absent when the transition is no phase, and when nothing changed. */
+/** Returns undefined if the state has not changed, or if the change is no phase of its own. */
 export function updatePhaseForTransition(transition: {
   readonly event: DesktopUpdateEvent;
   readonly previous: DesktopUpdateState;
@@ -72,12 +74,12 @@ export function updatePhaseForTransition(transition: {
   }
 }
 
-/** As the application quits: an update that is loaded is installed then. */
+/** Returns the phase of an update that will be installed because the application quits. */
 export function installAtQuitPhase(state: DesktopUpdateState): DesktopUpdatePhase | undefined {
   return quitPhase(state, { installing: "install_requested", downloaded: "install_on_quit" });
 }
 
-/** The updater takes the application over. */
+/** Returns the phase of an update when the updater starts to quit the application. */
 export function handoffPhase(state: DesktopUpdateState): DesktopUpdatePhase | undefined {
   return quitPhase(state, { installing: "handoff_started", downloaded: "handoff_started" });
 }

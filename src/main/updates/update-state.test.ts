@@ -47,7 +47,7 @@ const failure = { type: "operationFailed", message: "new" } as const;
 interface Case {
   from: DesktopUpdateState;
   event: DesktopUpdateEvent;
-  /** Members of the next state; absent when nothing changes. */
+  /** Fields of the next state. Absent if the state stays the same. */
   to?: Partial<DesktopUpdateState>;
   command?: string;
   phase?: string;

@@ -1,7 +1,7 @@
 /**
- * The rules of updating: what an event makes of the update state, and what the updater has to do next.
- * An event that does not apply leaves the very same state, so whoever gets another object knows that
- * something changed.
+ * The state machine of updates. Each event leads to a new state, and to the command that the
+ * updater has to run next. If an event does not fit the state, the same object is returned, so that
+ * callers see that nothing has changed.
  */
 import type {
   DesktopUpdateInstallTriggerSchema,
@@ -90,8 +90,9 @@ export function reduceDesktopUpdate(
 }
 
 /**
- * What an automatic check could not finish, as without a network, the next one tries again. Any other error
- * waits for the user, whose own check leaves it only when a check had failed.
+ * Returns whether a new check must not start now. After an error, an automatic check starts only if
+ * the error came from an earlier automatic check or its download, for example without a network.
+ * The user's own check starts only if a check had failed: other steps have to be retried.
  */
 function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
   if (state.status !== "error") return state.status !== "idle";
@@ -100,7 +101,7 @@ function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): b
     : state.retryAction !== "check";
 }
 
-/** The retry repeats the step that failed. */
+/** `retryAction` is the step that has failed. */
 function errorStateFrom(state: DesktopUpdateState, message: string): DesktopUpdateErrorState {
   if (state.status === "error") return { ...state, message };
   const isLoaded = state.status === "downloaded" || state.status === "installing";

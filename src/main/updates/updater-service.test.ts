@@ -12,7 +12,7 @@ import { testLoaders } from "../testing/test-loaders.ts";
 import { registerUpdateChannels } from "./update-channels.ts";
 import { createDesktopUpdater } from "./updater-service.ts";
 
-/** As the log names them. */
+/** The phases of the update that were logged. */
 const phases: string[] = [];
 beforeEach(() => {
   phases.length = 0;
@@ -27,7 +27,9 @@ afterEach(async () => {
   await disposeDesktopRpcServer();
 });
 
-/** The application with an updater that finds and loads version 2.0.0, and its window. */
+/**
+ * Starts an application with a window, and with an updater that finds and downloads version 2.0.0.
+ */
 async function start({
   platform = "linux" as NodeJS.Platform,
   streamingTurns = 0,
@@ -154,7 +156,7 @@ describe("an update", () => {
   it("is looked for after 5 seconds and every 4 hours, but not after a failed installation", async () => {
     const { updater, service, ask } = await start();
     updater.behaviour.check = () => Promise.reject(new Error("There is no network"));
-    await service.start(); // changes nothing
+    await service.start(); // a second start changes nothing
     await vi.advanceTimersByTimeAsync(4_999);
     expect(updater.calls).toHaveLength(0);
     await vi.advanceTimersByTimeAsync(1);

@@ -1,6 +1,6 @@
 /**
- * The updater service: keeps the one update state, drives the platform's updater with it, and shows every
- * change to the window. It is built after the RPC server has started, whose hub publishes the state.
+ * Runs the platform's updater, keeps the update state, and sends each change to the page. Must be
+ * created after the RPC server has started, because that also publishes the state.
  */
 import { Effect } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
@@ -32,7 +32,7 @@ import { normalizeUpdaterErrorMessage } from "./updater-error-message.ts";
 const FIRST_CHECK_AFTER_MS = 5_000;
 const CHECK_EVERY_MS = 4 * 3_600_000;
 
-/** Fails before the RPC server runs. */
+/** Rejects if the RPC server is not running yet. */
 export async function createDesktopUpdater(shell: ShellState): Promise<UpdateService> {
   const hub = await Effect.runPromise(desktopUpdateHubFromRpcServer);
   const { app } = shell.desktop;
@@ -43,12 +43,15 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
   let started: { readonly updater: Updater; readonly stops: readonly Stop[] } | undefined;
   let isDisposed = false;
 
-  /** Stores, shows, publishes and reports the next state in one step. */
+  /**
+   * Applies the event to the state. A changed state goes to the page, the RPC server and analytics.
+   */
   function apply(event: DesktopUpdateEvent): DesktopUpdateCommand {
     const previous = state;
     const { state: next, command } = reduceDesktopUpdate(previous, event);
     if (next === previous) return command;
-    // With the marker of a failed installation in place, the next launch would end at once.
+    // With the marker of a failed installation in place, a second launch would exit at once instead
+    // of bringing this window to the front.
     if (previous.status === "installing" && next.status === "error") clearMarker();
     state = next;
     const { mainWindow } = shell;
@@ -74,7 +77,7 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
     apply({ type: "operationFailed", message: normalizeUpdaterErrorMessage(error) });
   }
 
-  /** Never fails: a failed command shows in the state. */
+  /** Never rejects: the update state shows if the command fails. */
   async function dispatch(event: DesktopUpdateEvent) {
     await run(apply(event)).catch((error: unknown) => {
       console.error("[updater]", errorMessageWithCause(error));
@@ -85,10 +88,10 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
 
   async function run({ type }: DesktopUpdateCommand): Promise<void> {
     if (type === "none") return;
-    const updater = await start(); // a page may ask before start-up has come to it
+    const updater = await start(); // a page may ask before start-up has started it
     if (type === "check") {
       await updater.check();
-      // Without any event of the updater the state would be "checking" for ever.
+      // If the updater has raised no event, the state would otherwise be "checking" for ever.
       apply({ type: "updateNotAvailable", at: Date.now() });
     } else if (type === "download") {
       await updater.download();
@@ -100,7 +103,7 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
     }
   }
 
-  /** All callers share one start. After a failure the next one tries again. */
+  /** All callers share one start. After a failure the next caller tries again. */
   function start(): Promise<Updater> {
     starting ??= load().catch((error: unknown) => {
       starting = undefined;
@@ -117,7 +120,8 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
   }
 
   function listenTo(updater: Updater): Stop[] {
-    // Stays when the service ends: an update is put in place after that, as the very last step.
+    // This listener stays after `dispose`, because the update is installed later, as the last step
+    // of a quit.
     updater.on("error", () => {
       if (shell.isQuitting) clearMarker();
     });
@@ -132,13 +136,13 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
       ),
       updater.on("downloaded", ({ version }) => {
         apply({ type: "updateDownloaded", version, at: Date.now() });
-        // There the system prepares it first.
+        // On macOS the system has to prepare the update first.
         if (shell.settings.platform !== "darwin") apply({ type: "updatePrepared", at: Date.now() });
       }),
       updater.on("readyToInstall", () => apply({ type: "updatePrepared", at: Date.now() })),
       updater.on("error", mirrorFailure),
       updater.on("quittingForUpdate", () => {
-        shell.isQuitting = true; // the quit is requested right after this
+        shell.isQuitting = true; // the updater quits the application right after this
         recordPhase(handoffPhase(state));
         if (app.appImage === undefined) return;
         relaunchAppImageAfterExit({
@@ -173,7 +177,7 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
       apply({ type: "installCancelled", at: Date.now() });
     },
     persistMarkerForQuit() {
-      const isRequested = state.status === "installing"; // and was reported then
+      const isRequested = state.status === "installing"; // then its phase has been reported already
       persistUpdateInstallMarker(installation, state, isRequested ? "immediate" : "app-quit");
       if (!isRequested) recordPhase(installAtQuitPhase(state));
     },

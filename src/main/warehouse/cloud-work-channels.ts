@@ -1,4 +1,6 @@
-/** What the window says about its sign-ins: to the product's cloud, and out of the warehouses. */
+/**
+ * Receives the page's sign-in to the product's cloud, and its requests to sign out of warehouses.
+ */
 import {
   ClerkTokenSchema,
   PiHarnessFlagSchema,

@@ -1,4 +1,7 @@
-/** Hands the work from the cloud what it needs of the application. Nothing starts before a sign-in. */
+/**
+ * Gives the code that works for the cloud what it needs from the application. That code does
+ * nothing before the user has signed in.
+ */
 import { setUpWarehouseApplication } from "../../warehouse/application.ts";
 import { setClerkTokenProvider } from "../../warehouse/cloud-work/connection/session.ts";
 import { requestClerkTokenFromWindow } from "../identity-tokens/clerk-token.ts";

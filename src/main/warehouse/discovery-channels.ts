@@ -1,4 +1,7 @@
-/** What the window asks while a user connects a warehouse. The host's failures reach it as they are. */
+/**
+ * Answers the page's questions while the user connects a warehouse. The page gets the warehouse
+ * host's errors unchanged.
+ */
 import {
   BigQuerySchemaScanParams,
   DatabricksHostParams,

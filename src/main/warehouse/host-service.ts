@@ -1,4 +1,7 @@
-/** The warehouse host, with what it needs of the rest of main: the sign-ins and the crash reports. */
+/**
+ * Creates the warehouse host, with the sign-ins and crash reports that it needs from the
+ * application.
+ */
 import { join } from "node:path";
 import type { Desktop } from "../../platform/desktop.ts";
 import { WAREHOUSE_PROCESS_TAG } from "../../warehouse/host/exit-report.ts";

@@ -1,4 +1,7 @@
-/** The switches with which the user decides what this desktop takes on. Every window hears of a change. */
+/**
+ * Lets the page read and change the user's preferences for auto-sync, data sources and sign-ins.
+ * Every window is told about each change.
+ */
 import { DesktopEventChannels } from "../../contract/desktop-contract/channels.ts";
 import {
   AutoSyncPrefSchema,
@@ -59,7 +62,7 @@ export function registerPreferenceChannels({ pageChannels, windows }: Desktop): 
   };
   onAutoSyncEnabledChange((autoSyncEnabled) => {
     broadcast("autoSyncEnabledChanged", { autoSyncEnabled });
-    // It says whether auto-sync is paused.
+    // This state also says whether auto-sync is paused.
     broadcast("localDesktopSourceStateChanged", getLocalDesktopSourceState());
   });
   onLocalDesktopSourceStateChange((state) => broadcast("localDesktopSourceStateChanged", state));

@@ -1,13 +1,14 @@
 /**
- * The window's way through its first sign-in. A window that was restored on a remembered page may be sent
- * to the sign-in once; any other such redirect means that the session is lost.
+ * Decides whether the product may redirect the window to a sign-in page. A window that has reopened
+ * its last page may be redirected once. Later such redirects mean that the session is lost, unless
+ * the host or the organisation changes.
  */
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import { appendNavigationLog } from "../instrumentation/navigation-log.ts";
 import type { NavigationState, ShellState } from "../shell-state.ts";
 
 export interface AuthEntryDecision {
-  /** `recover` stops the redirect and starts again with the entry page. */
+  /** `recover` cancels the redirect and loads the entry page. */
   readonly action: "allow" | "recover";
   readonly reason:
     | "org-switch"
@@ -19,7 +20,7 @@ export interface AuthEntryDecision {
   readonly nextState: NavigationState;
 }
 
-/** What to do when the server redirects the window to a sign-in page. */
+/** Called when the server redirects the window to a sign-in page. */
 export function decideAuthEntryRedirect(
   state: NavigationState,
   redirect: { readonly isOrgSwitchInFlight: boolean; readonly isCrossSubdomain: boolean },
@@ -46,7 +47,7 @@ export function decideAuthEntryRedirect(
       };
 }
 
-/** The page's own diagnostic lines tell when its user is signed in. */
+/** Ends the first sign-in when a log line of the page says that the user is signed in. */
 export function settleWhenSignedIn(
   shell: ShellState,
   record: Readonly<Record<string, unknown>>,

@@ -1,7 +1,9 @@
-/** Tells of downloads that failed: the person has chosen a place for the file, and would not find it there. */
+/**
+ * Tells the user about failed downloads. Otherwise they would look for a file that is not there.
+ */
 import type { AppWindow, Dialogs, FailedDownload } from "../../platform/desktop.ts";
 
-/** Never fails. */
+/** Never rejects. */
 export async function showFailedDownloads(
   dialogs: Dialogs,
   window: AppWindow,
@@ -15,5 +17,5 @@ export async function showFailedDownloads(
     default: 0,
     cancel: 0,
   };
-  await dialogs.ask(question).catch(() => {}); // the window has gone
+  await dialogs.ask(question).catch(() => {}); // fails if the window closes
 }

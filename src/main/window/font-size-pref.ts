@@ -1,4 +1,4 @@
-/** The default font size of the window's pages. A change holds from the next window on. */
+/** Stores the default font size of pages. A change takes effect in the next window. */
 import { join } from "node:path";
 import { Schema } from "effect";
 import { readFileIfPresent } from "../../base/read-file-if-present.ts";
@@ -11,7 +11,7 @@ const DEFAULT_DESKTOP_FONT_SIZE: DesktopFontSize = 16;
 const preferenceFile = (userData: string) => join(userData, "desktop-font-size-pref");
 const isFontSize = Schema.is(DesktopFontSizeSchema);
 
-/** The default size when the file holds no other that is offered. */
+/** Returns the default size if the file contains no valid one. */
 export function readDesktopFontSizePref(userData: string): DesktopFontSize {
   try {
     const size = Number(readFileIfPresent(preferenceFile(userData))?.toString());

@@ -1,6 +1,6 @@
 /**
- * Marks that the next sign-in must not reuse an old session. They survive restarts, because a sign-in in
- * the system browser can outlast the application.
+ * Remembers that the next sign-in must not reuse an old session. This survives a restart, because
+ * the application may restart before the user has signed in through the system's browser.
  */
 import type { ShellState } from "../shell-state.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";
@@ -12,7 +12,7 @@ export function setFreshDesktopAuthInProgress(shell: ShellState): void {
   updateWindowState(shell.settings.windowStateFile, MARKS);
 }
 
-/** The page asks; the marks stay until it has signed in. */
+/** Returns whether a fresh sign-in is required. This stays true until the user has signed in. */
 export function consumeFreshDesktopAuthRequired(shell: ShellState): boolean {
   const isRequired = isFreshAuthRequired(shell);
   if (isRequired) updateWindowState(shell.settings.windowStateFile, MARKS);

@@ -1,6 +1,6 @@
 /**
- * What the window shows while somebody in between answers in place of the product, as the Wi-Fi of a hotel
- * does until its guests have signed in. The page is a `data:` address, so it has no page API.
+ * The page that the window shows while the network answers in the product's place, as a hotel's
+ * Wi-Fi does until its guests have signed in. It is a `data:` address, so it has no page API.
  */
 import { WINDOW_BACKGROUND } from "../shell-settings.ts";
 

@@ -50,7 +50,7 @@ export function buildApplicationMenuTemplate(isMac: boolean, appName: string): M
 
 type MenuPlace = Pick<PageEvents["contextMenu"], "isEditable" | "selectedText" | "can">;
 
-/** Empty where the browser's own menu may stay. */
+/** Returns an empty list where the browser's own menu should appear. */
 export function buildContextMenuTemplate({ isEditable, selectedText, can }: MenuPlace): MenuItem[] {
   const item = (role: keyof typeof can): MenuItem => ({ role, enabled: can[role] });
   if (isEditable) {

@@ -36,7 +36,7 @@ describe("where a link leads", () => {
     ["http://localhost:5173/reports", "block", "in-window"],
     ["http://branch.localhost:5173/", "block", "in-window"],
     ["http://127.0.0.1:9/login", "block", "open-external"],
-    // Another scheme could start another program, whatever host stands behind it.
+    // Links with other schemes could start any program, whatever their host is.
     ["zoommtg://app.kelto.example/join", "block", "block"],
     ["file:///etc/passwd", "block", "block"],
     ["javascript:alert(1)", "block", "block"],

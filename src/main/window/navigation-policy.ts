@@ -1,4 +1,7 @@
-/** Which addresses the window shows, which open in the user's own browser, and which are refused. */
+/**
+ * Decides which addresses open in the window, which open in the system's browser, and which are
+ * blocked.
+ */
 import {
   isAllowedOAuthProviderUrl,
   isAppHostUrl,
@@ -16,10 +19,13 @@ export type NavigationDecision = "in-window" | "open-external" | "block";
 type Build = Pick<ShellSettings, "isPackaged">;
 
 const SIGN_IN_PAGES = [...SIGN_IN_ENTRY_PATHS, "/desktop", "/desktop-auth"];
-/** Pages that only lead through a sign-in: they are not shown again at the next launch. */
+/** Pages that are only steps of a sign-in. The next launch does not reopen them. */
 const PASSING_PATHS = [...SIGN_IN_ENTRY_PATHS, "/redirect", "/desktop-auth", "/onboarding"];
 
-/** During a sign-in that the window began, its pages stay there instead of opening outside. */
+/**
+ * Keeps sign-in pages in the window while it is signing in. Otherwise they open in the system's
+ * browser.
+ */
 export function decideNavigation(
   url: string,
   { isPackaged, isSigningIn }: Build & { readonly isSigningIn: boolean },
@@ -29,7 +35,7 @@ export function decideNavigation(
     : classifyNavigationTarget(url, { isPackaged });
 }
 
-/** The first rule that matches holds. */
+/** The order of the rules matters: the first one that matches decides. */
 export function classifyNavigationTarget(url: string, build: Build): NavigationDecision {
   if (
     isDocsUrl(url) ||
@@ -58,7 +64,7 @@ export function isSignInEntryUrl(url: string, { isPackaged }: Build): boolean {
   return isAppHostUrl(url, isPackaged) && isAtOrBelow(pathOf(url), SIGN_IN_ENTRY_PATHS);
 }
 
-/** Those of the window where people sign in. */
+/** Returns whether users sign in on this page of the window. */
 export function isSignInPage(url: string, { isPackaged }: Build): boolean {
   return isAppHostUrl(url, isPackaged) && isAtOrBelow(pathOf(url), SIGN_IN_PAGES);
 }
@@ -67,7 +73,7 @@ export function isWaitlistUrl(url: string, { isPackaged }: Build): boolean {
   return isPackaged && isMarketingUrl(url) && isAtOrBelow(pathOf(url), ["/waitlist"]);
 }
 
-/** The product's marketing pages make no sense in the window: it shows this page instead. */
+/** Returns the page that the window shows instead of the product's marketing pages. */
 export function marketingSiteRedirect(
   url: string,
   { isPackaged, entryUrl }: Pick<ShellSettings, "isPackaged" | "entryUrl">,
@@ -76,7 +82,10 @@ export function marketingSiteRedirect(
   return isMarketing && !isAtOrBelow(pathOf(url), ["/desktop"]) ? entryUrl : undefined;
 }
 
-/** May the next launch start with this page? Paths are compared by their letters, not by whole steps. */
+/**
+ * Returns whether the next launch can reopen this page. Paths are compared by their first letters,
+ * so `/loginx` counts as `/login`.
+ */
 export function isRestorableLastUrl(
   url: string,
   { isPackaged, devPort }: Pick<ShellSettings, "isPackaged" | "devPort">,

@@ -1,4 +1,7 @@
-/** Notifications of the system. A click brings the window to the front and tells its page where to go. */
+/**
+ * Shows notifications of the system. A click brings the window to the front, and tells its page
+ * which address to open.
+ */
 import { DesktopEventChannels } from "../../contract/desktop-contract/channels.ts";
 import type { DesktopNotificationSchema } from "../../contract/desktop-contract/sign-in.ts";
 import type { ShellState } from "../shell-state.ts";
@@ -8,7 +11,7 @@ export function showDesktopNotification(
   { title, body, actionUrl }: typeof DesktopNotificationSchema.Type,
 ): void {
   const onClick = () => {
-    const { mainWindow } = shell; // not necessarily the one that was open then
+    const { mainWindow } = shell; // can be a newer window than at the start
     if (mainWindow === undefined) return;
     mainWindow.restoreAndFocus();
     if (actionUrl !== null) {

@@ -1,4 +1,4 @@
-/** Asks what to do with a page that no longer answers, since nobody can close its window. */
+/** Asks the user what to do when the page hangs, because a hanging window cannot be closed. */
 import type { Dialogs, AppWindow } from "../../platform/desktop.ts";
 
 const RELOAD = 1;

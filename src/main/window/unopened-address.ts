@@ -1,10 +1,13 @@
-/** Says that the system's browser did not open, which otherwise looks as if a click did nothing. */
+/**
+ * Tells the user that the system's browser did not open. Otherwise a click would seem to do
+ * nothing.
+ */
 import type { ShellState } from "../shell-state.ts";
 
-/** Those that are being told: a page can ask again and again. */
+/** Shells that show the message now. A page can cause it again and again. */
 const told = new WeakSet<ShellState>();
 
-/** Never fails. */
+/** Never rejects. */
 export async function showUnopenedAddress(shell: ShellState, url: string): Promise<void> {
   const { desktop, mainWindow } = shell;
   if (mainWindow === undefined || told.has(shell)) return;
@@ -17,6 +20,6 @@ export async function showUnopenedAddress(shell: ShellState, url: string): Promi
     default: 0,
     cancel: 0,
   };
-  await desktop.dialogs.ask(question).catch(() => {}); // the window has gone
+  await desktop.dialogs.ask(question).catch(() => {}); // fails if the window closes
   told.delete(shell);
 }

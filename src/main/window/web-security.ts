@@ -1,6 +1,7 @@
 /**
- * What the product's pages may do in the window. The policies that its servers send are widened by the few
- * sources that the desktop needs, and exactly four browser permissions are granted.
+ * Limits what the product's pages may do in the window. Adds the few sources that the desktop needs
+ * to the content security policies of the product's servers, and grants exactly four browser
+ * permissions.
  */
 import { buildSettings } from "../../contract/build-settings.ts";
 import { ACCOUNT_DOMAINS, WEB_DOMAINS } from "../../contract/web-origins.ts";
@@ -25,13 +26,13 @@ const GRANTED_PERMISSIONS = [
   "fullscreen",
   "notifications",
 ];
-const PRODUCT_PAGES = WEB_DOMAINS.map((domain) => `https://*.${domain}/*`); // the domain itself too
+const PRODUCT_PAGES = WEB_DOMAINS.map((domain) => `https://*.${domain}/*`); // and the domain itself
 const DEVELOPER_PAGES = ["http://localhost:*/*", "http://127.0.0.1:*/*"];
 
 export function installWebSecurityPolicy(session: WebSession, isPackaged: boolean): void {
   const pages = isPackaged ? PRODUCT_PAGES : [...PRODUCT_PAGES, ...DEVELOPER_PAGES];
   session.rewriteResponseHeaders(pages, (headers) => rewritePolicyHeaders(headers, isPackaged));
-  // Without it the page could not reach the local agent server.
+  // Without this, the page could not reach the local agent server.
   session.allowLoopbackRequests(isPackaged ? pages : [...pages, "http://*.localhost:*/*"]);
   const logDenied = logOncePerSecond(([permission, url]: readonly [string, string], count) => {
     const page = summarizeUrlForLog(url);
@@ -53,7 +54,7 @@ export function rewritePolicyHeaders(headers: HeaderValues, isPackaged: boolean)
   return Object.fromEntries(rewritten) as HeaderValues;
 }
 
-/** One header can hold several policies, and the browser enforces each. */
+/** One header can contain several policies, and the browser enforces each. */
 function widenPolicies(header: string): string {
   return header.split(",").map(widenPolicy).join(", ");
 }
@@ -78,14 +79,15 @@ function addSources(directives: string[], name: string, added: readonly string[]
     directives[at] = [name, ...sources].join(" ");
     return;
   }
-  // Until now the default held for it. Without one nothing was restricted, and nothing shall be.
+  // A missing directive means that `default-src` applies. If that is missing too, nothing is
+  // restricted, and it stays so.
   const fallback = find("default-src");
   if (fallback < 0) return;
   const allowed = sourcesAt(fallback).filter((source) => source.toLowerCase() !== "'none'");
   directives.push([name, ...new Set([...allowed, ...added])].join(" "));
 }
 
-/** For pages that come without a policy. */
+/** The content security policy for pages that come without one. */
 function defaultPolicy(isPackaged: boolean): string {
   const inDevelopment = (...sources: string[]) => (isPackaged ? [] : sources);
   const identityInstances = `https://*.${identityProvider.instanceDomain}`;

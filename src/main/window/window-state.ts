@@ -1,19 +1,22 @@
-/** What the application remembers of its window between launches. */
+/** Stores the window's place, last page and sign-in state for the next launch. */
 import { readFileSync } from "node:fs";
 import { replaceFileSync } from "../../base/replace-file.ts";
 import type { Bounds } from "../../platform/desktop.ts";
 
 export interface WindowState {
   readonly bounds?: Bounds;
-  /** The last page that may be shown again. */
+  /** The last page that the next launch can reopen. */
   readonly lastUrl?: string;
   readonly freshDesktopAuthInProgress?: boolean;
   readonly freshDesktopAuthRequired?: boolean;
-  /** A sign-in in the system's browser can outlast the application. */
+  /**
+   * When the user began to sign in through the system's browser. The application may restart
+   * meanwhile.
+   */
   readonly signInBegunAt?: number;
 }
 
-/** A field of a wrong type counts as absent, and so does a whole file that cannot be read. */
+/** Ignores fields of a wrong type, and a file that cannot be read. */
 export function readWindowState(file: string): WindowState {
   const { bounds, lastUrl, freshDesktopAuthInProgress, freshDesktopAuthRequired, signInBegunAt } =
     readRecord(file);
@@ -26,7 +29,7 @@ export function readWindowState(file: string): WindowState {
   });
 }
 
-/** Undefined removes a field. What cannot be written is forgotten. */
+/** Changes these fields of the file. Undefined removes a field. Errors are ignored. */
 export function updateWindowState(
   file: string,
   changes: { readonly [Field in keyof WindowState]: WindowState[Field] | undefined },
@@ -35,7 +38,7 @@ export function updateWindowState(
   try {
     replaceFileSync(file, JSON.stringify(state, null, 2));
   } catch {
-    // The next launch starts with defaults.
+    // The next launch finds the old state.
   }
 }
 
@@ -53,7 +56,7 @@ function boundsFrom(value: unknown): Bounds | undefined {
   return { ...(isPixels(x) && { x }), ...(isPixels(y) && { y }), width, height };
 }
 
-/** The browser refuses to place a window at anything but whole numbers of 32 bits. */
+/** The browser accepts only 32-bit integers for the place and size of a window. */
 const isPixels = (value: unknown): value is number =>
   typeof value === "number" && value === Math.trunc(value) && Math.abs(value) < 2 ** 31;
 
