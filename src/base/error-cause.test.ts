@@ -18,6 +18,6 @@ it.each([
   ["just text", "just text"],
   [undefined, "undefined"],
   [Object.create(null), "object"],
-])("%o reads %s", (error, text) => {
+])("turns %o into the text: %s", (error, text) => {
   expect(errorMessageWithCause(error)).toBe(text);
 });

@@ -2,7 +2,7 @@ import { describe, expect, it } from "vitest";
 import { sha256Hex, stableJsonStringify } from "./hashing.ts";
 
 describe("stableJsonStringify", () => {
-  it("orders members by code unit at every depth and keeps the order of lists", () => {
+  it("sorts keys by code unit at every depth, and keeps the order of lists", () => {
     const value = JSON.parse(
       '{"b":[{"z":1,"a":2},3],"10":0,"9":0,"B":null,"é":"\\n","__proto__":{"y":1,"x":2}}',
     );

@@ -46,11 +46,11 @@ describe("sanitizeLogValue", () => {
       `${runtime} redacted opencode log ${hashOf(JSON.stringify(`${runtime} Stdout: ${user}`))}`,
     ],
     ["another line of the runtime", `${runtime} ready`, `${runtime} ready`],
-  ])("%s", (_, text, sanitized) => {
+  ])("sanitizes %s", (_, text, sanitized) => {
     expect(sanitizeLogValue(text)).toBe(sanitized);
   });
 
-  it("ends SQL 400 characters after the last word that begins within 400 of the first", () => {
+  it("redacts SQL until 400 characters after the last keyword within 400 characters of the first", () => {
     const gap = (length: number) => ` ${"x".repeat(length - 2)} `;
     const near = `select${gap(400)}from${gap(400)}`;
     expect(sanitizeLogValue(`${near}rest`)).toBe(`${tag("sql", near)}rest`);
@@ -62,7 +62,7 @@ describe("sanitizeLogValue", () => {
     );
   });
 
-  it("redacts content by its key, whatever its type, and keeps the shape of the rest", () => {
+  it("redacts the values of content keys, whatever their type, and keeps all other fields", () => {
     const sanitized = sanitizeLogValue({
       orgId: "org-1",
       Content: "hello",
@@ -81,7 +81,7 @@ describe("sanitizeLogValue", () => {
     });
   });
 
-  it("survives values that contain themselves, share members endlessly or cannot be read", () => {
+  it("handles circular values, values that are shared many times, and unreadable ones", () => {
     const loop: Record<string, unknown> = { name: "loop" };
     loop["self"] = [loop];
     expect(sanitizeLogValue(loop)).toEqual({ name: "loop", self: ["[circular]"] });
@@ -108,7 +108,7 @@ describe("redactionHash", () => {
     ["nothing", undefined, "undefined"],
     ["a big integer", 12n, "12"],
     ["a loop", loop, ""],
-  ])("of %s", (_, value, text) => {
+  ])("hashes %s", (_, value, text) => {
     expect(redactionHash(value)).toBe(hashOf(text));
   });
 });
@@ -130,14 +130,14 @@ describe("summarizeErrorForLog", () => {
       { errorClass: "Error", errorTag: denied, safeMessage: "DCP sandbox denied dynamic import" },
     ],
     [tagged(load, "DCP sandbox denied dynamic import"), { errorClass: "Error", errorTag: load }],
-  ])("tells of %o no more than %o", (error, told) => {
+  ])("reduces the error %o to %o", (error, told) => {
     expect(summarizeErrorForLog(error)).toEqual({
       ...told,
       errorHash: redactionHash(error.message),
     });
   });
 
-  it("names the type of what is no error", () => {
+  it("names the type of a thrown value that is not an error", () => {
     expect(summarizeErrorForLog(null)).toEqual({ errorClass: "object", errorHash: hashOf("null") });
     expect(summarizeErrorForLog({ _tag: "Gone" })).toMatchObject({ errorTag: "Gone" });
   });

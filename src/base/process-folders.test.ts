@@ -21,7 +21,7 @@ it("removes the folders of ended processes, and nothing else", async () => {
   expect(readdirSync(parent)).toEqual([own, ...others].toSorted());
 });
 
-it("leaves alone what is another user's, who could put links into it, and follows none", async () => {
+it("removes no folder of another user, and follows no symlink", async () => {
   const parent = temporaryFolder();
   const { pid: ended } = spawnSync("true");
   const [folder, link] = [`work-${ended}-AbCdEf`, `work-${ended}-linked`];

@@ -16,7 +16,7 @@ describe.each([
     replace: async (...values: Parameters<typeof replaceFileSync>) => replaceFileSync(...values),
   },
 ])("$name", ({ replace }) => {
-  it("puts a new file with the given mode in the old one's place, in a folder that it creates", async () => {
+  it("replaces the file with a new one of the given mode, and creates its folder", async () => {
     const file = join(folder, "a", "b", "state.json");
     await replace(file, "a long old content");
     const { ino } = statSync(file);
@@ -27,7 +27,7 @@ describe.each([
     expect(readdirSync(join(folder, "a", "b"))).toEqual(["state.json"]);
   });
 
-  it("leaves nothing behind when it fails", async () => {
+  it("leaves no temporary file behind when it fails", async () => {
     const taken = join(folder, "taken");
     mkdirSync(join(taken, "by a folder"), { recursive: true });
     await expect(replace(taken, "new")).rejects.toThrow(/EISDIR|ENOTEMPTY|EEXIST/);

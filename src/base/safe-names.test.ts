@@ -10,7 +10,7 @@ it.each([
   ["report. . ", "report"],
   ["con.txt", "con-.txt"],
   [`${"x".repeat(300)}.parquet`, `${"x".repeat(92)}.parquet`],
-])("sanitizeFileName of %s", (name, safe) => {
+])("sanitizeFileName turns %s into a safe name", (name, safe) => {
   expect(sanitizeFileName(name)).toBe(safe);
 });
 
@@ -22,7 +22,7 @@ it.each([
   { path: "notes.exe", error: "Invalid file extension: .exe. Allowed: .md, .txt" },
   { path: `${"deep/".repeat(60)}notes.md`, error: "Path exceeds maximum length of 250" },
   { path: "", error: "Invalid path input" },
-])("validateStableFilePath of $path: $error", ({ path, error }) => {
+])("validateStableFilePath checks $path: $error", ({ path, error }) => {
   const base = temporaryFolder();
   symlinkSync(temporaryFolder(), join(base, "way-out"));
   const checked = validateStableFilePath(path, base, {

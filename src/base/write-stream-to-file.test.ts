@@ -6,7 +6,7 @@ import { expect, it } from "vitest";
 import { temporaryFolder } from "./testing/temporary-folder.ts";
 import { writeStreamToFile } from "./write-stream-to-file.ts";
 
-it("keeps every byte in its place, whatever the sizes of the pieces", async () => {
+it("writes all bytes in order, whatever the sizes of the stream's pieces", async () => {
   const pieces = [2 ** 21, 0, 1, 2 ** 21 - 2, 5_000_000, 7].map((size) => randomBytes(size));
   const path = join(temporaryFolder(), "file");
   await writeStreamToFile(Readable.from(pieces), path, new AbortController().signal);

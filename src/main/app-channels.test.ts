@@ -19,7 +19,7 @@ beforeEach(async () => {
 });
 afterEach(() => desktop[Symbol.dispose]());
 
-it("tells the page what application it runs in, under one identity", async () => {
+it("tells the page the platform, version and link scheme, and always the same analytics id", async () => {
   expect(await page.bridge.invoke("desktop:get-info")).toEqual({
     platform: process.platform,
     arch: process.arch,
@@ -31,7 +31,7 @@ it("tells the page what application it runs in, under one identity", async () =>
   expect(await page.bridge.invoke("desktop:get-analytics")).toEqual(identity);
 });
 
-it("opens only allowed addresses outside the window", async () => {
+it("opens only allowed addresses in the system browser", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
   const open = (url: string) => page.bridge.invoke("desktop:open-external-url", url);
   expect(await open("https://docs.example/")).toEqual({ success: true });
@@ -40,7 +40,7 @@ it("opens only allowed addresses outside the window", async () => {
   expect(desktop.recorded.openedUrls).toEqual(["https://docs.example/"]);
 });
 
-it("keeps in mind that the page must sign in afresh, and that it switches organisations", async () => {
+it("remembers that the page must sign in again, and that it is switching organisations", async () => {
   const isRequired = () => page.bridge.invoke("desktop:get-fresh-desktop-auth-required");
   expect(await isRequired()).toBe(false);
   page.bridge.send("desktop:mark-fresh-desktop-auth-required");

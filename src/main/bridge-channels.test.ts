@@ -47,7 +47,7 @@ describe("code-indexing runs", () => {
     page.bridge.invoke(`desktop:code-indexing-run-${what}`, payload);
   const registry = () => stateFile("code-indexing-runs.json");
 
-  it("keep what a later mark does not name, and the last marked run stands first", async () => {
+  it("keeps the fields of a code-indexing run that an update leaves out, and lists that run first", async () => {
     await ask("mark-started", { runKey: "a", agentId: "agent" });
     await ask("mark-started", { runKey: "b" });
     vi.setSystemTime(Date.UTC(2026, 0, 6));
@@ -65,7 +65,7 @@ describe("code-indexing runs", () => {
     expect(await ask("get", { runKey: "b" })).toBeNull();
   });
 
-  it("may be stored with an empty agent or flow", async () => {
+  it("reads a code-indexing run whose agent and flow are empty texts", async () => {
     const run = {
       runKey: "a",
       status: "started",
@@ -78,7 +78,7 @@ describe("code-indexing runs", () => {
     expect(await ask("get", { runKey: "a" })).toEqual(run);
   });
 
-  it("lose none of several marks at once", async () => {
+  it("saves all of 20 code-indexing runs that are updated at the same time", async () => {
     const keys = Array.from({ length: 20 }, (_, index) => `run ${index}`);
     await Promise.all(keys.map((runKey) => ask("mark-started", { runKey })));
     const found = await Promise.all(keys.map((runKey) => ask("get", { runKey })));
@@ -86,23 +86,26 @@ describe("code-indexing runs", () => {
   });
 
   it.each([
-    { what: "that is damaged", content: '{"runs": [', isLogged: true },
-    { what: "of another form", content: "null", isLogged: false },
-    { what: "with a run without a key", content: '{"runs": [{"runKey": ""}]}', isLogged: false },
-  ])("count a registry $what as empty and leave it alone", async ({ content, isLogged }) => {
-    const warn = vi.spyOn(console, "warn").mockReset();
-    writeFileSync(registry(), content);
-    expect(await ask("get", { runKey: "a" })).toBeNull();
-    await ask("clear", { runKey: "a" });
-    expect(readFileSync(registry(), "utf8")).toBe(content);
-    expect(warn.mock.calls.length > 0).toBe(isLogged);
-  });
+    { what: "with broken JSON", content: '{"runs": [', isLogged: true },
+    { what: "of another shape", content: "null", isLogged: false },
+    { what: "with an empty run key", content: '{"runs": [{"runKey": ""}]}', isLogged: false },
+  ])(
+    "treats a file of code-indexing runs $what as empty, and does not overwrite it",
+    async ({ content, isLogged }) => {
+      const warn = vi.spyOn(console, "warn").mockReset();
+      writeFileSync(registry(), content);
+      expect(await ask("get", { runKey: "a" })).toBeNull();
+      await ask("clear", { runKey: "a" });
+      expect(readFileSync(registry(), "utf8")).toBe(content);
+      expect(warn.mock.calls.length > 0).toBe(isLogged);
+    },
+  );
 });
 
 describe("the default font size", () => {
   const get = () => page.bridge.invoke("desktop:font-size-pref-get");
 
-  it("is kept for later windows; the open one stays as it is", async () => {
+  it("saves a new default font size for later windows, and leaves the open window as it is", async () => {
     shell.appliedFontSize = 16;
     await page.bridge.invoke("desktop:font-size-pref-set", { defaultFontSize: 20 });
     expect(await get()).toEqual({ defaultFontSize: 20, appliedDefaultFontSize: 16 });
@@ -116,16 +119,19 @@ describe("the default font size", () => {
     { content: " 18\n", size: 18 },
     { content: "17", size: 16 },
     { content: "", size: 16 },
-  ])("is $size when the file holds '$content'", async ({ content, size }) => {
-    writeFileSync(stateFile("desktop-font-size-pref"), content);
-    expect(await get()).toEqual({ defaultFontSize: size, appliedDefaultFontSize: size });
-  });
+  ])(
+    "reads the default font size as $size when its file holds '$content'",
+    async ({ content, size }) => {
+      writeFileSync(stateFile("desktop-font-size-pref"), content);
+      expect(await get()).toEqual({ defaultFontSize: size, appliedDefaultFontSize: size });
+    },
+  );
 });
 
 describe("notifications", () => {
   const notify = (notice: object) => page.bridge.send("desktop:show-notification", notice);
 
-  it("bring the window to the front, and its page to the address", () => {
+  it("brings the window to the front on a click, and tells the page the notification's address", () => {
     notify({ title: "Done", body: null, actionUrl: "/chats/1" });
     notify({ title: "Done", body: "All rows", actionUrl: null });
     const { notifications } = desktop.recorded;
@@ -145,14 +151,14 @@ describe("notifications", () => {
     expect(notifications[0]!.onClick).not.toThrow();
   });
 
-  it("with a wrong payload change nothing", () => {
+  it("shows no notification for an invalid payload", () => {
     notify({ title: "", body: null, actionUrl: null });
     notify({ title: "Done" });
     expect(desktop.recorded.notifications).toEqual([]);
   });
 });
 
-it("restarts without a question, and although answers could not be saved", async () => {
+it("restarts without asking the user, even when streaming answers cannot be saved", async () => {
   const link = `${shell.settings.urlScheme}://auth-callback?ticket=used`;
   const { argv } = process;
   process.argv = ["node", "main.js", link, "--kept"];
@@ -164,7 +170,7 @@ it("restarts without a question, and although answers could not be saved", async
   expect(desktop.app.relaunchArguments).toEqual(["--kept"]);
 });
 
-it("answers that there is no badge, and where developers serve the web application", async () => {
+it("reports that there is no badge, and where a developer's own web application runs", async () => {
   expect(await page.bridge.invoke("desktop:set-app-badge-count", { count: 3 })).toBe(false);
   expect(await page.bridge.invoke("desktop:get-dev-frontend-origin")).toBe("http://localhost:5173");
 });

@@ -43,12 +43,12 @@ afterAll(async () => {
 const channelsOf = (spy: typeof handle | typeof listen) =>
   spy.mock.calls.map(([channel]) => channel).toSorted();
 
-it("every request channel has one handler, and no other channel has", () => {
+it("every request channel has exactly one handler", () => {
   const channels = [...Object.values(DesktopInvokeChannels), TEST_LOCAL_AGENT_CHANNEL];
   expect(channelsOf(handle)).toEqual(channels.toSorted());
 });
 
-it("every one-way channel has one listener, but the one that asks nothing of the main process", () => {
+it("every one-way channel has one listener, except `updateDeveloperToolsAccess`, which needs none", () => {
   void requestClerkTokenFromWindow(shell); // adds the listener for its answer
   const { updateDeveloperToolsAccess: _, ...heard } = DesktopSendChannels;
   expect(channelsOf(listen)).toEqual(
@@ -56,7 +56,7 @@ it("every one-way channel has one listener, but the one that asks nothing of the
   );
 });
 
-it("the page API listens on every channel of the main process's own messages", () => {
+it("the page API can subscribe to every event that the main process sends", () => {
   const { bridge } = desktop.windows.all[0]!.page;
   const on = vi.spyOn(bridge, "on");
   const subscribeToAll = (group: object) => {
@@ -70,7 +70,7 @@ it("the page API listens on every channel of the main process's own messages", (
   expect(heard).toEqual(expect.arrayContaining(Object.values(DesktopEventChannels)));
 });
 
-it("the RPC port knows every operation of its group", async () => {
+it("the RPC server has a handler for every operation of the contract", async () => {
   const { page } = desktop.windows.all[0]!;
   page.bridge.send(RPC_PORT_REQUEST_CHANNEL);
   const port = page.received.find(({ channel }) => channel === RPC_PORT_CHANNEL)!.ports[0]!;

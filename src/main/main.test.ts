@@ -83,7 +83,7 @@ const shownPaths = () =>
   [...navigationLog().matchAll(/"did-navigate",.*?"pathname":"([^"]*)"/g)].map(([, path]) => path);
 
 describe.runIf(process.platform === "linux")("the application", () => {
-  it("starts on the page and with the size that it was left with, and ends whole", async () => {
+  it("reopens the last page at the last window size, and leaves no process behind", async () => {
     const first = launch();
     const sizeOf = () => [outerWidth, outerHeight];
     const newSize = [1024, 768]; // the smallest size: larger ones do not fit on a headless screen
@@ -101,7 +101,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect.poll(() => page.run(sizeOf)).toEqual(newSize);
   });
 
-  it("signs a person in through their own browser, and follows links", async () => {
+  it("signs the user in through the system browser, and opens the pages of links", async () => {
     launch();
     const callback = await page.run((desktop) => desktop.defaultCallbackUrl);
     const isShown = () => document.querySelector("#sign-in") !== null;
@@ -124,7 +124,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     expect(mainLog() + navigationLog()).not.toMatch(new RegExp(`${ticket}|s3cret`));
   });
 
-  it("asks before it interrupts an answer, also when the window is closed already", async () => {
+  it("asks before quitting while an answer streams, even though the window is already closed", async () => {
     // Uses the real window and shut-down. The agent server is a fake that always streams, and the
     // dialogs get prepared answers.
     const source = (path: string) => JSON.stringify(new URL(path, import.meta.url));
@@ -164,7 +164,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
       .toEqual(["Quit Kelto?", "Quit Kelto?", "answer saved"]);
   });
 
-  it("lets pages use what the desktop allows, and nothing else", async () => {
+  it("lets pages fetch from other origins, but blocks foreign scripts and the camera", async () => {
     const other = createServer((request, response) => {
       response.writeHead(200, { "access-control-allow-origin": "*" });
       response.end(request.url === "/script.js" ? "window.isForeign = true" : "hello");
@@ -198,7 +198,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect.poll(mainLog).toContain("[security] denied permission request");
   });
 
-  it("opens outside what is no page of the product, once, and never a second window", async () => {
+  it("opens each address outside the product once in the system browser, and never a second window", async () => {
     launch();
     const follow = (href: string, target = "") =>
       page.run(
@@ -230,7 +230,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     expect(opened()).toEqual(Object.keys(ways));
   });
 
-  it("tells crash reports and analytics no secret, and does not wait for them", async () => {
+  it("sends no secrets to crash reports and analytics, and does not wait for their servers", async () => {
     await using intake = await startIntake(0);
     const received = () => intake.requests.map(({ body }) => body).join();
     const packaged = await copyBundle(
@@ -265,7 +265,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     expect(await shownPath()).toBe("/");
   });
 
-  it("starts although its folder cannot be written", async () => {
+  it("starts even when its data folder cannot be written", async () => {
     const notFolder = join(home, "opened");
     const desktop = launch([], { XDG_CONFIG_HOME: notFolder, TMPDIR: home });
     expect(await shownPath()).toBe("/");
@@ -279,7 +279,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect.poll(folders).toEqual([]); // the folder held sign-ins
   });
 
-  it("keeps what a page stores in a folder whose name the user's locale cannot spell", async () => {
+  it("keeps a page's local storage in a folder whose name the user's locale cannot encode", async () => {
     const settings = join(home, "Zoë");
     launch([], { XDG_CONFIG_HOME: settings, LC_ALL: "C" });
     await page.run(() => localStorage.setItem("name", "value"));
@@ -287,7 +287,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect.poll(stores).toHaveLength(1);
   });
 
-  it("ends with the reason on the screen and in its log when it cannot start", async () => {
+  it("shows and logs the reason when it cannot start", async () => {
     const notice = `#!/bin/sh\necho "$@" >> '${home}/opened'\n`;
     writeFileSync(join(home, "bin/zenity"), notice, { mode: 0o755 });
     expect(await launch([], { KELTO_BROWSER: "/nowhere" }).exited).toBe(1);

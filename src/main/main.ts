@@ -17,7 +17,7 @@ import { WINDOW_BACKGROUND } from "./shell-settings.ts";
 import { desktopWorktreeSlug } from "./worktree-slug.ts";
 
 /** Time limit for reporting a failed start. */
-const REPORT_MS = 2_000;
+const REPORT_LIMIT_MS = 2_000;
 
 const mainScripts = import.meta.dirname;
 const checkout = join(mainScripts, "../../..");
@@ -47,7 +47,7 @@ try {
   try {
     await startCrashReports(); // the start may have failed before it started them
     reportException(error);
-    await flushCrashReports(REPORT_MS);
+    await flushCrashReports(REPORT_LIMIT_MS);
   } catch (reportError) {
     console.error("[desktop-bootstrap] Failed to report the startup failure", reportError);
   }

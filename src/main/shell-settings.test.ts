@@ -28,11 +28,14 @@ it.each([
     isPackaged: false,
     origin: "http://localhost:6000",
   },
-])("links lead to $origin with $env, packaged: $isPackaged", ({ env, isPackaged, origin }) => {
-  expect(readShellSettings({ ...OPTIONS, isPackaged, env }).appOrigin).toBe(origin);
-});
+])(
+  "links open pages of $origin with the environment $env, packaged: $isPackaged",
+  ({ env, isPackaged, origin }) => {
+    expect(readShellSettings({ ...OPTIONS, isPackaged, env }).appOrigin).toBe(origin);
+  },
+);
 
-it("has no digit in its URL scheme, so that links reach it without a desktop environment", () => {
+it("uses a URL scheme without digits, because xdg-open could take its links for files", () => {
   const { urlScheme } = readShellSettings({ ...OPTIONS, worktreeSlug: "work-2-kelto10" });
   expect(urlScheme).toBe("halvex-dev-work-two-keltoonezero");
 });

@@ -14,7 +14,7 @@ import { installWebSecurityPolicy } from "./window/web-security.ts";
 import { createMainWindow, showMainWindow } from "./window/window.ts";
 
 /** How long the other services wait for the first page to show. */
-const FIRST_PAGE_MS = 1_000;
+const FIRST_PAGE_WAIT_MS = 1_000;
 
 export async function startUp(shell: ShellState, launch: LaunchGuardDecision): Promise<void> {
   const { desktop, settings, services } = shell;
@@ -49,7 +49,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   const isShown = new Promise<void>((resolve) => shell.mainWindow?.on("readyToShow", resolve));
   await app.whenReady();
   // The services below start many processes, which would slow down the browser.
-  await Promise.race([isShown, delay(FIRST_PAGE_MS)]);
+  await Promise.race([isShown, delay(FIRST_PAGE_WAIT_MS)]);
 
   void registerDesktopProtocol(shell);
   await startPart(services.builtInPlugin, {

@@ -7,6 +7,6 @@ it.each([
   ["/srv/x/../été/main", "t-main"],
   ["/kelto", "kelto"],
   ["/", "local"],
-])("the build in %s is called %s", (checkout, slug) => {
+])("the build in %s gets the slug %s", (checkout, slug) => {
   expect(desktopWorktreeSlug(checkout)).toBe(slug);
 });

@@ -91,7 +91,7 @@ function tracedLines(path: string) {
 }
 
 describe("the trace file", () => {
-  it("holds one line for each span, the whole conversation only once", async () => {
+  it("writes one line for each span to the trace file, and the whole conversation only once", async () => {
     configureAiTelemetry({ ndjsonPath: "today/turns.ndjson" });
     expect(await runWithTraceparent(TRACEPARENT, askModel)).toBe("bananas");
     const [chat, step, root, ...others] = tracedLines("today/turns.ndjson");
@@ -118,7 +118,7 @@ describe("the trace file", () => {
   });
 
   it.each(["../escaped.ndjson", "/tmp/absolute.ndjson", " "])(
-    "cannot be at %o",
+    "writes no trace file at the path %o",
     async (ndjsonPath) => {
       configureAiTelemetry({ ndjsonPath });
       expect(console.warn).toHaveBeenCalledWith(
@@ -133,7 +133,7 @@ describe("the trace file", () => {
     },
   );
 
-  it("that cannot be written costs log lines, not the answer", async () => {
+  it("logs only one error if the trace file cannot be written", async () => {
     const logged = vi.spyOn(console, "error").mockReturnValue();
     writeFileSync(join(folder, "logs"), "");
     configureAiTelemetry({ ndjsonPath: "turns.ndjson" });
@@ -153,7 +153,7 @@ describe("the export", () => {
     sentrySpanMetadata: { "sentry.release": "1.2.3" },
   });
 
-  it("sends ids and timings, without one word of prompt or answer", async () => {
+  it("exports ids and timings, but no text of prompts and answers", async () => {
     await using intake = await startIntake();
     configureAiTelemetry({ ...exportTo(intake.origin), ndjsonPath: "turns.ndjson" });
     await runWithTraceparent(TRACEPARENT, askModel);
@@ -175,7 +175,7 @@ describe("the export", () => {
     expect(JSON.stringify(tracedLines("turns.ndjson"))).not.toMatch(SECRETS);
   });
 
-  it("is off without an endpoint, until a configuration that has one", async () => {
+  it("exports no spans without an endpoint, until the options have one", async () => {
     await using intake = await startIntake();
     const options = exportTo(intake.origin);
     configureAiTelemetry({ ...options, sentryOtlpEndpoint: undefined });
@@ -191,7 +191,7 @@ describe("the export", () => {
     expect(withAiTelemetryCallOptions(call, turn)).toBe(call);
   });
 
-  it("that never ends holds up neither a flush nor the end", async () => {
+  it("stops waiting for an export that never ends", async () => {
     const processor = new SimpleSpanProcessor(new InMemorySpanExporter());
     const endless = () => new Promise<void>(() => {});
     const flush = vi.spyOn(processor, "forceFlush").mockImplementation(endless);
@@ -204,7 +204,7 @@ describe("the export", () => {
   });
 });
 
-it("starts anew for other options only", () => {
+it("restarts tracing only when the options change", () => {
   const processors = vi.fn<() => SpanProcessor>(
     () => new SimpleSpanProcessor(new InMemorySpanExporter()),
   );
@@ -221,7 +221,7 @@ it("starts anew for other options only", () => {
   expect(processors).toHaveBeenCalledTimes(2);
 });
 
-it("keeps what a call brings of its own", () => {
+it("keeps the context and telemetry options that a model call already has", () => {
   configureAiTelemetry({ ndjsonPath: "turns.ndjson" });
   const given = {
     runtimeContext: { mine: 1, kind: "other" },

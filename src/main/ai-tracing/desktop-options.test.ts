@@ -20,7 +20,7 @@ async function optionsOf(settings: object, env: Record<string, string> = {}) {
   return desktopAiTelemetryOptions();
 }
 
-it("asks for a file only in development builds", async () => {
+it("writes a trace file only in development builds", async () => {
   const env = { KELTO_DESKTOP_TRACE_FILE: "turns.ndjson" };
   expect(await optionsOf({ isPackaged: false }, env)).toMatchObject({
     enableSentryExport: false,
@@ -29,7 +29,7 @@ it("asks for a file only in development builds", async () => {
   expect((await optionsOf({ isPackaged: true }, env)).ndjsonPath).toBeUndefined();
 });
 
-it("sends the spans of packaged builds to the crash-report service, unless told otherwise", async () => {
+it("exports the spans of packaged builds, unless an environment variable forbids it", async () => {
   await using intake = await startIntake();
   const packaged = { isPackaged: true, crashReportDsn: intake.crashReportDsn };
   const off = await optionsOf(packaged, { KELTO_DESKTOP_AI_SENTRY_SPANS: "false" });

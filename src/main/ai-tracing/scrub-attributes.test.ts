@@ -10,7 +10,7 @@ import {
   AttributeScrubbingSpanProcessor,
 } from "./scrub-attributes.ts";
 
-it("hides content from the processor behind it and from no other", () => {
+it("hides prompts and answers from the wrapped processor, but not from others", () => {
   const whole = new InMemorySpanExporter();
   const scrubbed = new InMemorySpanExporter();
   const wrapped: SpanProcessor = new SimpleSpanProcessor(scrubbed);

@@ -9,7 +9,7 @@ it.each([
   [`00-${traceId}-${spanId}-00`, 0],
   [`00-${traceId}-${spanId}-03`, 0],
   [`00-${traceId}-${spanId}-`, 0],
-])("%s is a parent with the flags %i", (traceparent, traceFlags) => {
+])("reads the parent span from %s, with the trace flags %i", (traceparent, traceFlags) => {
   expect(parseTraceparent(traceparent)).toEqual({ traceId, spanId, traceFlags, isRemote: true });
 });
 
@@ -20,7 +20,7 @@ it.each([
   `00-${traceId}-${spanId}-01-x`,
   `00-${traceId}0-${spanId}-01`,
   "",
-])("%o is none: the turn runs without a parent", (traceparent) => {
+])("runs the turn without a parent if the traceparent is %o", (traceparent) => {
   const warned = vi.spyOn(console, "warn").mockReturnValue();
   expect(runWithTraceparent(traceparent, () => "ran")).toBe("ran");
   expect(warned).toHaveBeenCalledExactlyOnceWith(

@@ -21,7 +21,7 @@ describe("trimMessages", () => {
     ["ssuu", [0, note(2), 3]],
     ["aaa", [1, 2]],
     ["ua", [0, 1]],
-  ])("of %s", (roles, kept) => {
+  ])("shortens a chat with the roles %s", (roles, kept) => {
     const messages = chat(roles);
     expect(trimMessages(messages)).toEqual(
       kept.map((one) => (typeof one === "number" ? messages[one] : one)),
@@ -47,13 +47,13 @@ describe("MessageTrimmingSpanProcessor", () => {
     ["invoke_agent helper", long],
     ["ai.streamText.doStream", short],
     ["invoke_agents", short],
-  ])("%s", (name, messages) => {
+  ])("shortens chats only in spans of single model calls: %s", (name, messages) => {
     expect(ended(name, { "gen_ai.input.messages": long })).toEqual({
       "gen_ai.input.messages": messages,
     });
   });
 
-  it("finds histories inside prompts and leaves alone what is none", () => {
+  it("shortens chats inside prompts, and keeps values that are no chats", () => {
     const others = { "ai.prompt.messages": "[broken", "gen_ai.output.messages": "7", other: long };
     const prompt = `{"system":"be kind","messages":${long}}`;
     expect(ended("chat", { ...others, "ai.prompt": prompt })).toEqual({
@@ -62,7 +62,7 @@ describe("MessageTrimmingSpanProcessor", () => {
     });
   });
 
-  it("counts what it saves when asked to", () => {
+  it("counts the removed characters when statistics are on", () => {
     const processor = new MessageTrimmingSpanProcessor({ withStatistics: true });
     ended("chat", { "gen_ai.input.messages": long, "gen_ai.output.messages": "[]" }, processor);
     ended("ai.streamText", { "gen_ai.input.messages": long }, processor);

@@ -18,7 +18,7 @@ beforeEach(async () => {
 });
 afterEach(() => desktop[Symbol.dispose]());
 
-it("a request is answered once its payload decodes, and otherwise fails with every failing path", async () => {
+it("answers a request with a valid payload, and otherwise fails naming every invalid field", async () => {
   const asked: unknown[] = [];
   handleRequest(
     desktop.pageChannels,
@@ -43,7 +43,7 @@ it("a request is answered once its payload decodes, and otherwise fails with eve
   ]);
 });
 
-it("a channel with several values gets all of them", async () => {
+it("passes all values of a request to its handler", async () => {
   const asked: unknown[] = [];
   handleRequest(
     desktop.pageChannels,
@@ -55,7 +55,7 @@ it("a channel with several values gets all of them", async () => {
   expect(asked).toEqual([["plugin", "1.0.0"]]);
 });
 
-it("a message that is broken or fails changes nothing, and the next one works", async () => {
+it("survives an invalid message and a listener that throws, and handles the next message", async () => {
   const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   const heard: boolean[] = [];
   handleMessage(desktop.pageChannels, "updatePiHarnessFlag", PiHarnessFlagSchema, ({ enabled }) => {

@@ -16,7 +16,7 @@ const watched = Effect.gen(function* () {
 const settle = TestClock.adjust(0);
 
 describe("DesktopClerkBridge", () => {
-  it.scoped("joins requests of one organisation and takes only the matching answer", () =>
+  it.scoped("sends one token request per organisation, and accepts only the matching answer", () =>
     Effect.gen(function* () {
       const { bridge, asked, ask } = yield* watched;
       const [first, second, other] = [yield* ask("a"), yield* ask("a"), yield* ask("b")];
@@ -30,7 +30,7 @@ describe("DesktopClerkBridge", () => {
     }).pipe(Effect.provide(DesktopClerkBridge.layer)),
   );
 
-  it.scoped("answers null after five seconds, and asks anew the next time", () =>
+  it.scoped("returns no token after five seconds, and sends a new request the next time", () =>
     Effect.gen(function* () {
       const { asked, ask } = yield* watched;
       const request = yield* ask("a");

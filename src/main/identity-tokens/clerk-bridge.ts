@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { Context, Deferred, Effect, Layer, PubSub, Stream } from "effect";
 
-const ANSWER_TIME = "5 seconds";
+const ANSWER_TIME_LIMIT = "5 seconds";
 
 interface TokenRequest {
   readonly requestId: string;
@@ -43,7 +43,7 @@ export class DesktopClerkBridge extends Context.Tag("kelto/DesktopClerkBridge")<
         yield* PubSub.publish(published, { requestId: request.requestId, orgId });
         return yield* Deferred.await(request.answer).pipe(
           Effect.timeoutTo({
-            duration: ANSWER_TIME,
+            duration: ANSWER_TIME_LIMIT,
             onSuccess: (token) => token,
             onTimeout: () => null,
           }),

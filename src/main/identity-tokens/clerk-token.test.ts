@@ -27,7 +27,7 @@ async function openPage(url: string) {
   return page;
 }
 
-it("gives every waiting request the page's one answer", async () => {
+it("gives all waiting callers the one token that the page sends", async () => {
   const page = await openPage("https://app.kelto.example/");
   const requests = [requestClerkTokenFromWindow(shell), requestClerkTokenFromWindow(shell)];
   expect(page.received.map(({ channel }) => channel)).toEqual([
@@ -38,7 +38,7 @@ it("gives every waiting request the page's one answer", async () => {
   expect(await Promise.all(requests)).toEqual(["token", "token"]);
 });
 
-it("hears only the main window, and only on a page of the product", async () => {
+it("accepts a token only from the main window, and only from a page of the product", async () => {
   const stranger = await desktop.openPage("https://app.kelto.example/");
   const page = await openPage("https://app.kelto.example/");
   const request = requestClerkTokenFromWindow(shell);
@@ -49,7 +49,7 @@ it("hears only the main window, and only on a page of the product", async () => 
   expect(await request).toBe("token");
 });
 
-it("is null without a window, without a usable answer, and after five seconds", async () => {
+it("returns no token without a window, without a valid answer, and after five seconds", async () => {
   expect(await requestClerkTokenFromWindow(shell)).toBeNull();
   const page = await openPage("https://app.kelto.example/");
   for (const answer of [null, "", { token: "x" }]) {

@@ -12,7 +12,7 @@ import { isTrustedSender, senderUrl } from "../channels/trusted-sender.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
 
-const ANSWER_MS = 5_000;
+const ANSWER_LIMIT_MS = 5_000;
 const isToken = Schema.is(ClerkTokenResponseSchema);
 
 /**
@@ -31,7 +31,7 @@ export function requestClerkTokenFromWindow(shell: ShellState): Promise<string |
     const timer = setTimeout(() => {
       console.warn("[desktop-zero] Clerk token request timed out after 5s");
       end(null);
-    }, ANSWER_MS);
+    }, ANSWER_LIMIT_MS);
     // Does not use `handleMessage`, which ignores an invalid answer: here that must end the wait.
     const stopListening = desktop.pageChannels.listen(
       DesktopSendChannels.clerkTokenResponse,

@@ -47,17 +47,17 @@ describe("profileCsvFile", () => {
       rowCount: 201,
       is: "a: integer",
     },
-  ])("describes $what", async ({ content, rowCount, is }) => {
+  ])("describes a CSV file: $what", async ({ content, rowCount, is }) => {
     expect(await columns(content)).toBe(is);
     expect((await profile(content)).rowCount).toBe(rowCount);
   });
 
-  it.each(csvCases)("describes $what", async ({ content, columns: expected, rows }) => {
+  it.each(csvCases)("describes a CSV file: $what", async ({ content, columns: expected, rows }) => {
     expect(await columns(content, ":", " ")).toBe(expected);
     expect((await profile(content)).rowCount).toBe(rows.length);
   });
 
-  it("reads a large file in pieces as it would read it whole", async () => {
+  it("reads a large file in pieces without errors where the pieces meet", async () => {
     // Some lines, multi-byte characters and doubled quotes are split between two pieces.
     const content = Buffer.from(`größe,b\n${'"日本""\n""語",x\n'.repeat(100_000)}`);
     expect(await profile(content)).toEqual({
@@ -99,5 +99,7 @@ describe("inferCsvCellType", () => {
     ["SKU-12", "string"],
     ["555-12-3456", "string"],
     ["http://a/1", "string"],
-  ])("takes '%s' for a %s", (cell, type) => expect(inferCsvCellType(cell)).toBe(type));
+  ])("recognises the type of '%s' as %s", (cell, type) =>
+    expect(inferCsvCellType(cell)).toBe(type),
+  );
 });

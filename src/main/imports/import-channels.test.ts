@@ -41,7 +41,7 @@ function writeDocument(name: string, content: string): string {
 }
 
 describe("picking a CSV file", () => {
-  it("describes the file, and a copy of it can be attached", async () => {
+  it("describes the picked file, and stores a copy that can be attached to a dataset", async () => {
     const path = writeDocument("Orders.csv", "id,total\n1,2.5\n");
     desktop.dialogs.answer(path);
     const selected = (await page.bridge.invoke("desktop:select-dcp-csv-file")) as {
@@ -70,7 +70,7 @@ describe("picking a CSV file", () => {
     expect(await registry.resolveLocalCsvForDcpNode(node)).toEqual(attached);
   });
 
-  it("keeps no copy that cannot be attached", async () => {
+  it("deletes the copy of a CSV file that cannot be registered", async () => {
     desktop.secretStorage.isAvailable = false;
     desktop.dialogs.answer(writeDocument("a.csv", "a\n"));
     await expect(page.bridge.invoke("desktop:select-dcp-csv-file")).rejects.toThrow(
@@ -83,7 +83,7 @@ describe("picking a CSV file", () => {
 describe("picking a folder", () => {
   const select = () => page.bridge.invoke("desktop:select-folder");
 
-  it("answers it, lets it be packed, and starts the next picker there", async () => {
+  it("returns the picked folder, allows packing it, and opens the next picker there", async () => {
     desktop.dialogs.answer(`${documents}/`);
     expect(await select()).toBe(`${documents}/`);
     expect([...picked.paths]).toEqual([documents]);
@@ -100,7 +100,7 @@ describe("picking a folder", () => {
     ]);
   });
 
-  it("answers null when the window closes, when there is none, and when the picker fails", async () => {
+  it("returns no folder if the window closes, if there is none, or if the picker fails", async () => {
     const error = vi.spyOn(console, "error").mockReturnValue();
     const failure = new Error("No display");
     desktop.dialogs.answer(failure);
@@ -119,7 +119,7 @@ describe("picking a folder", () => {
 describe("preparing a context file", () => {
   const prepare = (file: object) => page.bridge.invoke("desktop:prepare-local-context-file", file);
 
-  it("stores a copy that its handle alone finds", async () => {
+  it("stores a copy of the context file, which can be found by its handle", async () => {
     const sourcePath = writeDocument("notes", "Ask Ada");
     const file = (await prepare({ sourcePath })) as { localHandle: string };
     expect(file).toMatchObject({ displayName: "notes", sizeBytes: 7 });
@@ -127,7 +127,7 @@ describe("preparing a context file", () => {
     expect(found?.storedPath).toMatch(/context-files\/\d+-[0-9a-f]{16}\.dat$/);
   });
 
-  it("refuses what is no file, and a request that does not fit", async () => {
+  it("refuses a folder and an invalid path as context file", async () => {
     mkdirSync(join(documents, "folder"));
     await expect(prepare({ sourcePath: join(documents, "folder") })).rejects.toThrow(
       "Selected path is not a file.",

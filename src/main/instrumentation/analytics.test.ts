@@ -30,7 +30,7 @@ const start = () => ({ appVersion: "1.2.3", platform: "linux", userDataPath: fol
 const captureUrl = (intake: Intake) => `${intake.origin}/capture/`;
 const eventsAt = (intake: Intake) => intake.requests.map(({ body }) => JSON.parse(body));
 
-it("reports the first start of an installation once, and every start under the same identity", async () => {
+it("reports an installation's first start once, and every start with the same id", async () => {
   await using intake = await startIntake(500);
   const settings = { analyticsCaptureUrl: captureUrl(intake) };
   const first = await (await launch(settings)).initDesktopAnalytics(start());
@@ -60,7 +60,7 @@ it("reports the first start of an installation once, and every start under the s
   );
 });
 
-it("makes a new identity in place of a damaged one", async () => {
+it("replaces a damaged identity with a new one", async () => {
   const file = join(folder, "analytics.json");
   writeFileSync(file, '{"distinctId": "old", "firstSeenAt": 5}');
   const { initDesktopAnalytics } = await launch({ analyticsCaptureUrl: "http://127.0.0.1:1/" });
@@ -69,7 +69,7 @@ it("makes a new identity in place of a damaged one", async () => {
   expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject({ distinctId });
 });
 
-it("works with an identity for this run where none can be kept, and only warns", async () => {
+it("uses an identity for this run only, with a warning, if none can be stored", async () => {
   await using intake = await startIntake();
   const analytics = await launch({ analyticsCaptureUrl: captureUrl(intake) });
   const userDataPath = join(folder, "file", "below");
@@ -95,7 +95,7 @@ it("tells the page when a click could not be sent", async () => {
   expect(await captureGetStartedClicked()).toEqual({ success: false });
 });
 
-it("sends nothing without a key and says so once", async () => {
+it("sends nothing without a write key, and warns once", async () => {
   const { captureDesktopEvent } = await launch({ analyticsWriteKey: "" } as object);
   await captureDesktopEvent("one", {});
   await captureDesktopEvent("two", {});
@@ -114,7 +114,7 @@ it.each([
   ["halvex://auth-callback?action=sign-up", undefined],
   ["halvex://home?action=sign-in", undefined],
   ["no link", undefined],
-])("reports of the link %s no more than %o", async (link, reported) => {
+])("reports for the link %s only %o", async (link, reported) => {
   const { captureAuthCallbackConsumed } = await launch({ version: "1.2.3-beta.4+build" });
   const fetch = vi.mocked(globalThis.fetch).mockResolvedValue(new Response());
   captureAuthCallbackConsumed(link);
@@ -130,7 +130,7 @@ it.each([
   expect(sent).toEqual(reported === undefined ? [] : [{ ...common, ...reported }]);
 });
 
-it("leaves out a version that has no number", async () => {
+it("does not report a version without a number", async () => {
   const { captureAuthCallbackConsumed } = await launch({ version: "dev" });
   const fetch = vi.mocked(globalThis.fetch).mockResolvedValue(new Response());
   captureAuthCallbackConsumed("halvex://auth-callback?action=sign-out");

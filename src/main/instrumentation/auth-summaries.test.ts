@@ -10,7 +10,7 @@ import {
 const SECRET = "s3cret";
 
 describe("summaries for the log", () => {
-  it("name the parameters of an address, and the path that follows a sign-in", () => {
+  it("lists the parameters of an address without their values", () => {
     const postAuth = encodeURIComponent(`/reports?ticket=${SECRET}&a=1`);
     const summary = summarizeUrlForLog(
       `https://app.kelto.example/desktop-auth?ticket=${SECRET}&post_auth_path=${postAuth}#${SECRET}`,
@@ -31,7 +31,7 @@ describe("summaries for the log", () => {
     });
   });
 
-  it("tell which sign-in cookies there are, without their values", () => {
+  it("lists the sign-in cookies without their values", () => {
     const now = 1_000_000;
     const summary = summarizeAuthCookies(
       [
@@ -61,7 +61,7 @@ describe("summaries for the log", () => {
     expect(JSON.stringify(summary)).not.toContain(SECRET);
   });
 
-  it("keep four headers of a request", () => {
+  it("keeps only four headers of a request", () => {
     const headers = { Accept: "Text/HTML,*/*", "Sec-Fetch-Mode": "navigate", Cookie: SECRET };
     const request = { url: "https://a.example/", method: "GET", resourceType: "mainFrame" };
     const summary = summarizeAuthRequest({ ...request, headers });
@@ -80,7 +80,7 @@ describe("summaries for the log", () => {
     { error: { message: "connect ECONNREFUSED" }, category: "network" },
     { error: new Error("HTTP 401"), category: "auth" },
     { error: null, category: "unknown" },
-  ])("call $error a failure of the kind $category", ({ error, category }) => {
+  ])("puts the error $error into the category $category", ({ error, category }) => {
     expect(classifyNetworkError(error).category).toBe(category);
   });
 
@@ -89,11 +89,11 @@ describe("summaries for the log", () => {
     { line: "[desktop-auth-callback] [object Object]", objectInterpolation: true },
     { line: "[desktop-auth] signed out", message: "signed out" },
     { line: "[desktop-auth] {half", parseError: true, message: "{half" },
-  ])("read the page's line $line", ({ line, ...record }) => {
+  ])("parses the page's log line $line", ({ line, ...record }) => {
     expect(parseDesktopAuthLogLine(line)).toMatchObject(record);
   });
 
-  it("leave other lines alone", () => {
+  it("ignores log lines that are not about signing in", () => {
     expect(parseDesktopAuthLogLine("now [desktop-auth] {}")).toBeUndefined();
   });
 });

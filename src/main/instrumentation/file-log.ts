@@ -27,7 +27,7 @@ export function copyConsoleToFile(file: string): FileLog {
     write(level, ...values) {
       const line = `${new Date().toISOString()} [${level === "log" ? "info" : level}] ${cutUrlParameters(format(...values))}\n`;
       try {
-        if (bytes > MAX_FILE_BYTES) bytes = makeRoom(file);
+        if (bytes > MAX_FILE_BYTES) bytes = rotateIfTooLarge(file);
         appendFileSync(file, line, { mode: 0o600 });
         bytes += Buffer.byteLength(line);
         isFailing = false;
@@ -50,7 +50,7 @@ export function copyConsoleToFile(file: string): FileLog {
  * Renames the file if it is too large. Returns the size of the file that is written next. Another
  * process may have renamed the old one already.
  */
-export function makeRoom(file: string): number {
+export function rotateIfTooLarge(file: string): number {
   mkdirSync(dirname(file), { recursive: true });
   const bytes = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
   if (bytes <= MAX_FILE_BYTES) return bytes;

@@ -89,7 +89,7 @@ function reportedTo(intake: Intake) {
 const COMPUTER = { SENTRY_NAME: "adas-laptop" };
 
 describe("a packaged build", () => {
-  it("keeps every line in main.log and reports it without what the user wrote", async () => {
+  it("writes every line to main.log, and reports it without what the user wrote", async () => {
     await using intake = await startIntake();
     const { code, log } = await runMainProcess(
       `reports.setReportedUser({ userId: "user-1", orgId: "org-1" });
@@ -153,7 +153,7 @@ describe("a packaged build", () => {
     expect(JSON.stringify([events, logs])).not.toContain(COMPUTER.SENTRY_NAME);
   });
 
-  it("keeps what a warehouse says in main.log, also when it crashes later", async () => {
+  it("writes a warehouse's error to main.log, but not into the report of a later crash", async () => {
     await using intake = await startIntake();
     const { log } = await runMainProcess(
       `const { logWarehouseFailure } = await import(${JSON.stringify(new URL("../../warehouse/failure-log.ts", import.meta.url))});
@@ -178,7 +178,7 @@ describe("a packaged build", () => {
     expect(JSON.stringify(reported)).not.toContain("Grace");
   });
 
-  it("sends trace headers to the product, and to nobody else", async () => {
+  it("sends trace headers only to the product's servers", async () => {
     await using intake = await startIntake();
     const traced: string[] = [];
     const vendors = await startVendors(async (request, response) => {
@@ -197,7 +197,7 @@ describe("a packaged build", () => {
     expect(traced).toEqual(wanted);
   });
 
-  it("starts and ends without an intake that answers or a folder to write to", async () => {
+  it("runs when the crash-report server does not answer and the log cannot be written", async () => {
     await using intake = await startIntake(0);
     const blocked = join(folder, "file");
     writeFileSync(blocked, "");
@@ -215,7 +215,7 @@ describe("a packaged build", () => {
 });
 
 describe("a development build", () => {
-  it("is named after its checkout, logs what ends it and reports nothing", async () => {
+  it("has its checkout in its name, logs the error that ends it, and reports nothing", async () => {
     await using intake = await startIntake();
     const { code, log } = await runMainProcess(
       `await Promise.resolve().then(() => { Promise.reject(new Error("nobody waits")); });
@@ -231,7 +231,7 @@ describe("a development build", () => {
     expect(intake.requests).toEqual([]);
   });
 
-  it("goes on without the terminal that started it", async () => {
+  it("keeps running when its terminal closes", async () => {
     const { code, log } = await runMainProcess(
       `await new Promise(setImmediate); console.log("still here");`,
       { isPackaged: false, losesTerminal: true },
@@ -240,7 +240,7 @@ describe("a development build", () => {
     expect(code).toBe(0);
   });
 
-  it("begins a new log when the old one has become long", async () => {
+  it("begins a new log file when the old one is too large", async () => {
     const logs = folder;
     writeFileSync(join(logs, "main.log"), "x".repeat(10 * 1024 * 1024 + 1));
     const { log } = await runMainProcess("", { isPackaged: false, logs });

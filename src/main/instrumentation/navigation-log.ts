@@ -4,7 +4,7 @@
 import { appendFileSync } from "node:fs";
 import type { ShellState } from "../shell-state.ts";
 import { classifyNetworkError, summarizeAuthCookies } from "./auth-summaries.ts";
-import { makeRoom } from "./file-log.ts";
+import { rotateIfTooLarge } from "./file-log.ts";
 
 export function appendNavigationLog(
   { settings }: Pick<ShellState, "settings">,
@@ -14,7 +14,7 @@ export function appendNavigationLog(
   const { correlationId, navigationLogFile } = settings;
   const at = new Date().toISOString();
   try {
-    makeRoom(navigationLogFile);
+    rotateIfTooLarge(navigationLogFile);
     const line = JSON.stringify({ at, correlationId, event, ...fields });
     appendFileSync(navigationLogFile, `${line}\n`);
   } catch (error) {

@@ -45,13 +45,13 @@ describe("the page of a link", () => {
     [callbackDeepLinkAppUrl, "halvex://github-callback?post_auth_path=//evil.test", undefined],
     [callbackDeepLinkAppUrl, "halvex://github-callback", undefined],
     [callbackDeepLinkAppUrl, "halvex://other-callback?post_auth_path=/a", undefined],
-  ])("%o: %s → %s", (find, link, target) => {
+  ])("%o turns the link %s into the address %s", (find, link, target) => {
     const found = find(link, "halvex", APP);
     expect(found?.startsWith(`${target}?`) === true ? target : found).toBe(target);
     expect(find(link, "halvex-dev-a", APP)).toBeUndefined();
   });
 
-  it("stays on this computer in development, and keeps the whole query", () => {
+  it("opens sign-in links on the development server, with the whole query", () => {
     const link = `${SIGN_IN}&orgSlug=team&a=%20b&a=c`;
     expect(authCallbackAppUrl(link, "halvex", "http://localhost:5173")).toBe(
       `http://localhost:5173/desktop-auth${link.slice(link.indexOf("?"))}`,
@@ -86,7 +86,7 @@ describe("a link", () => {
       .slice(-count)
       .map(({ event }) => event);
 
-  it("brings the signed-in person back; the same one again only brings the window", async () => {
+  it("opens the sign-in page; the same link again only brings the window to the front", async () => {
     createMainWindow(shell);
     const window = desktop.windows.all[0]!;
     await beginSignIn();
@@ -118,21 +118,21 @@ describe("a link", () => {
     BILLING,
     `${BILLING}&checkoutSessionId=%7BCHECKOUT_SESSION_ID%7D`,
     "halvex://auth-callback?version=1&action=sign-up",
-  ])("with invalid sign-in data leads to the recovery page: %s", async (link) => {
+  ])("opens the recovery page for a link with invalid sign-in data: %s", async (link) => {
     createMainWindow(shell);
     const origin = "https://auth.kelto.example"; // the origin of the page in the window
     await follow("halvex://nothing");
     expect(await follow(link)).toBe(`${origin}/desktop-auth?desktop_recovery=validation_failed`);
   });
 
-  it("for a payment that was made is accepted", async () => {
+  it("accepts a billing link with the id of a checkout session", async () => {
     createMainWindow(shell);
     await follow(`${BILLING}&checkoutSessionId=cs_1`);
     expect(readNavigationLog(shell).map(({ kind }) => kind)).toContain("dispatched");
   });
 
   it.each(["halvex://[", "halvex-dev://chat/a-1", "halvex://unknown/x", "halvex://chat/x"])(
-    "that nobody knows changes nothing and leaves a line: %s",
+    "logs an unknown link, and leaves the page as it is: %s",
     async (link) => {
       createMainWindow(shell);
       const before = await follow("halvex://unknown");
@@ -141,13 +141,13 @@ describe("a link", () => {
     },
   );
 
-  it("that is encoded ten thousand times over opens like any other", async () => {
+  it("opens a link that is URL-encoded ten thousand times", async () => {
     createMainWindow(shell);
     const path = `/%${"25".repeat(10_000)}`;
     expect(await follow(`halvex://github-callback?post_auth_path=${path}`)).toContain(`${APP}/%25`);
   });
 
-  it("waits for a window, and a later one takes its place", async () => {
+  it("keeps the newest link until a window opens", async () => {
     await follow("halvex://chat/a-1");
     await follow("halvex://chat/a-2");
     createMainWindow(shell);
@@ -159,7 +159,7 @@ describe("a link", () => {
     "halvex://billing-callback?post_auth_path=/desktop-auth%3Fticket=s3cret",
     "halvex://github-callback?post_auth_path=/start%3F__clerk_ticket=s3cret",
     "halvex://notion-callback?post_auth_path=/redirect%3Fto=%252Fdesktop-auth%253Ftick%2565t%253Ds3cret",
-  ])("with a stranger's ticket signs nobody in who does not want it: %s", async (link) => {
+  ])("asks the user before a link from outside signs them in: %s", async (link) => {
     createMainWindow(shell);
     const before = await follow("halvex://unknown");
     await follow(link);
@@ -192,7 +192,7 @@ describe("a link", () => {
     ["/chat/a-1", "https://elsewhere.test/?https://clerk.kelto.example", false],
     ["/chat/a-1", "https://anybodys.identity-dev.example/sign-in", false],
     ["/chat/a-1", GOOGLE, false],
-  ])("on %s may sign in after %s: %s", async (page, opened, isSignIn) => {
+  ])("on page %s, opening %s begins a sign-in: %s", async (page, opened, isSignIn) => {
     createMainWindow(shell);
     await follow("halvex://unknown");
     await shell.mainWindow!.page.load(`${APP}${page}`);
@@ -204,17 +204,20 @@ describe("a link", () => {
   it.each([
     { passedMs: 600_000, questions: 0 },
     { passedMs: 600_001, questions: 1 },
-  ])("$passedMs ms after a restart: $questions question(s)", async ({ passedMs, questions }) => {
-    await beginSignIn();
-    shell = createTestShell(desktop);
-    registerAuthCallback(shell);
-    vi.setSystemTime(Date.now() + passedMs);
-    await follow(SIGN_IN); // this link has started the application
-    createMainWindow(shell);
-    await follow("halvex://unknown");
-    expect(desktop.dialogs.shown).toHaveLength(questions);
+  ])(
+    "asks $questions question(s) $passedMs ms after a sign-in began, despite a restart",
+    async ({ passedMs, questions }) => {
+      await beginSignIn();
+      shell = createTestShell(desktop);
+      registerAuthCallback(shell);
+      vi.setSystemTime(Date.now() + passedMs);
+      await follow(SIGN_IN); // this link has started the application
+      createMainWindow(shell);
+      await follow("halvex://unknown");
+      expect(desktop.dialogs.shown).toHaveLength(questions);
 
-    await follow(`${SIGN_IN}2`);
-    expect(desktop.dialogs.shown).toHaveLength(1);
-  });
+      await follow(`${SIGN_IN}2`);
+      expect(desktop.dialogs.shown).toHaveLength(1);
+    },
+  );
 });

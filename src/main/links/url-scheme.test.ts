@@ -16,24 +16,27 @@ const HANDLER = {
   entryScript: "/a b/main.js",
 };
 
-it.runIf(process.platform === "linux")("leads links of a checkout to its own script", async () => {
-  vi.stubEnv("HOME", home);
-  vi.stubEnv("XDG_CONFIG_HOME", "");
-  const applicationsFolder = join(home, ".local/share/applications");
-  const { desktopFilePath } = await registerLinuxDevProtocolHandler({
-    ...HANDLER,
-    applicationsFolder,
-  });
-  expect(readFileSync(desktopFilePath, "utf8")).toContain(
-    `\nExec=/usr/bin/node "/a b/main.js" %u\n`,
-  );
-  expect(statSync(desktopFilePath).mode & 0o777).toBe(0o644);
-  expect(readFileSync(join(home, ".config/mimeapps.list"), "utf8")).toContain(
-    "x-scheme-handler/halvex-dev-a=kelto-halvex-dev-a.desktop",
-  );
-});
+it.runIf(process.platform === "linux")(
+  "registers a checkout's own script for its links",
+  async () => {
+    vi.stubEnv("HOME", home);
+    vi.stubEnv("XDG_CONFIG_HOME", "");
+    const applicationsFolder = join(home, ".local/share/applications");
+    const { desktopFilePath } = await registerLinuxDevProtocolHandler({
+      ...HANDLER,
+      applicationsFolder,
+    });
+    expect(readFileSync(desktopFilePath, "utf8")).toContain(
+      `\nExec=/usr/bin/node "/a b/main.js" %u\n`,
+    );
+    expect(statSync(desktopFilePath).mode & 0o777).toBe(0o644);
+    expect(readFileSync(join(home, ".config/mimeapps.list"), "utf8")).toContain(
+      "x-scheme-handler/halvex-dev-a=kelto-halvex-dev-a.desktop",
+    );
+  },
+);
 
-it("refuses what no desktop entry can hold", () => {
+it("refuses values that are invalid in a desktop entry", () => {
   for (const [change, message] of [
     [{ scheme: "Halvex" }, "invalid desktop protocol: Halvex"],
     [{ executable: "node" }, "desktop protocol executable and entry paths must be absolute"],

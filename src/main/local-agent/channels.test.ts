@@ -5,7 +5,7 @@ import { createTestShell } from "../testing/scripted-shell.ts";
 import { registerLocalAgentChannels } from "./channels.ts";
 import { createLocalAgentServerManager } from "./manager.ts";
 
-it("the provider mode and the self-test answer although the server cannot start", async () => {
+it("answers about the provider mode, and runs the self-test, even when the server cannot start", async () => {
   const mode = { mode: "byok", source: "stored", storedMode: "byok" } as const;
   const module: Partial<LocalAgentServerModule> = {
     startLocalAgentServer: () => Promise.reject(new Error("No port is free")),

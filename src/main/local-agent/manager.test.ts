@@ -37,7 +37,7 @@ describe("the manager of the local agent server", () => {
   const log = vi.spyOn(console, "error");
   beforeEach(() => log.mockReset());
 
-  it("gives all who ask at once the same server, and after a stop another one", async () => {
+  it("gives concurrent callers the same server, and a new one after a stop", async () => {
     const { manager, calls } = scriptAgentServer();
     const [first, second] = await Promise.all([manager.ensureStarted(), manager.ensureStarted()]);
     expect(first).toBe(second);
@@ -47,7 +47,7 @@ describe("the manager of the local agent server", () => {
     expect(await manager.ensureStarted()).not.toEqual(first);
   });
 
-  it("starts again after a failure, and logs each one once", async () => {
+  it("tries again after a failed start, and logs each failure once", async () => {
     const { manager } = scriptAgentServer(2);
     const attempts = [manager.ensureStarted(), manager.ensureStarted()];
     for (const attempt of attempts) await expect(attempt).rejects.toThrow("No port is free");
@@ -57,7 +57,7 @@ describe("the manager of the local agent server", () => {
     expect(await manager.ensureStarted()).toMatchObject({ authToken: "token" });
   });
 
-  it("waits for a start before it stops, whether that succeeds or not", async () => {
+  it("waits for a start under way before it stops the server, even if the start fails", async () => {
     const { manager, calls } = scriptAgentServer(1);
     const started = manager.ensureStarted().catch(() => {});
     await manager.stop();
@@ -65,7 +65,7 @@ describe("the manager of the local agent server", () => {
     expect(calls).toEqual(["load", "start token", "stop"]);
   });
 
-  it("has nothing to count or save before the server is loaded, and loads it to stop it", async () => {
+  it("does not load the server to count or save turns, but does so to stop it", async () => {
     const { manager, calls } = scriptAgentServer();
     await manager.flushStreamingTurns(3000);
     expect([manager.countStreamingTurns(), calls]).toEqual([0, []]);

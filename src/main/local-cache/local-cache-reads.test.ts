@@ -31,7 +31,7 @@ const readRange = (key: string, start: number, end: number) =>
   });
 
 describe("reads of the local cache", () => {
-  it("give the whole file or a piece with the file's size, and no other bytes", async () => {
+  it("returns a whole cached file, or a range of it with the file's size", async () => {
     writeFileSync(file, "0123456789");
     expect(String(await read("halvex-local-cache://a.parquet"))).toBe("0123456789");
     const piece = (await readRange("a.parquet", 2, 5)) as { size: number; bytes: Uint8Array };
@@ -63,21 +63,27 @@ describe("reads of the local cache", () => {
       message: "Cache file path is not allowed",
     },
     { key: "", range: [0, 0], reason: "UnresolvedPath", message: "Invalid cache file URI" },
-  ])("refuse $range of '$key': $reason, $message", async ({ key, range, reason, message }) => {
-    writeFileSync(file, "0123456789");
-    await expect(readRange(key, range[0]!, range[1]!)).rejects.toMatchObject({ reason, message });
-  });
+  ])(
+    "refuses to read $range of '$key': $reason, $message",
+    async ({ key, range, reason, message }) => {
+      writeFileSync(file, "0123456789");
+      await expect(readRange(key, range[0]!, range[1]!)).rejects.toMatchObject({ reason, message });
+    },
+  );
 
-  it.runIf(process.platform === "linux")("notice a file that ends before its size", async () => {
-    // The system reports a size of 4,096 bytes for this file, which has only a few.
-    const shrunken = "/sys/devices/system/cpu/online";
-    await expect(readFileRangeBounded(shrunken, 0, 4096)).rejects.toMatchObject({
-      reason: "ReadFailed",
-      message: "Cache file changed during the read",
-    });
-  });
+  it.runIf(process.platform === "linux")(
+    "fails when a file has fewer bytes than its size says",
+    async () => {
+      // The system reports a size of 4,096 bytes for this file, which has only a few.
+      const shrunken = "/sys/devices/system/cpu/online";
+      await expect(readFileRangeBounded(shrunken, 0, 4096)).rejects.toMatchObject({
+        reason: "ReadFailed",
+        message: "Cache file changed during the read",
+      });
+    },
+  );
 
-  it("follow no link that an agent's command has put into the cache, and wait on no pipe", async () => {
+  it("follows no symlink in the cache, and does not wait for a named pipe", async () => {
     const cache = join(userData, "query-cache");
     writeFileSync(join(userData, "private"), "private");
     symlinkSync("../private", join(cache, "link"));
@@ -92,7 +98,7 @@ describe("reads of the local cache", () => {
     await expect(readRange("pipe", 0, 0)).rejects.toMatchObject({ reason: "NotAFile" });
   });
 
-  it("refuse a payload that names no file or no range", async () => {
+  it("refuses a payload without a valid file or range", async () => {
     await expect(read(7)).rejects.toThrow("Local cache URI must be a string");
     await expect(readRange("a.parquet", -1, 0.5)).rejects.toThrow(/"start"[^]*"end"/);
   });

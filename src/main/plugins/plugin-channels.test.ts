@@ -28,14 +28,14 @@ const ask = (name: keyof typeof DesktopInvokeChannels, ...values: unknown[]) =>
   page.bridge.invoke(DesktopInvokeChannels[name], ...values);
 
 describe("a host approval", () => {
-  it("is refused to a second window, before its payload is looked at", async () => {
+  it("refuses a host approval from a second window, before it decodes the payload", async () => {
     page = await desktop.openPage("http://localhost:5173/");
     await expect(ask("setDcpSecretHostApproval", 5)).rejects.toThrow(
       "trusted desktop admin surface",
     );
   });
 
-  it("lets lists pass while the cloud is asked, and holds up nobody when it fails", async () => {
+  it("lists secrets while an approval waits for the cloud, and saves the next change when it fails", async () => {
     const secret = { handle: "h", label: "Old", value: "x", pluginId: "shop", secretKey: "token" };
     await ask("upsertDcpLocalSecret", secret);
     const cloud = Promise.withResolvers<never>();
@@ -54,7 +54,7 @@ describe("a host approval", () => {
   });
 });
 
-it("stores and logs a grant and its revocation, but none with an empty value", async () => {
+it("stores and logs a granted permission and its revocation, but refuses an empty resource", async () => {
   const actor = { actorType: "user", actorId: "ada" };
   const key = {
     pluginId: "shop",

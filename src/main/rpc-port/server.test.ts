@@ -71,36 +71,38 @@ const isClosed = (port: MessagePort) => {
 };
 
 describe("the page's RPC port", () => {
-  it.scopedLive("answers, with failures that tell nothing of paths and drivers", () =>
-    Effect.gen(function* () {
-      const { page } = yield* started;
-      const client = yield* connectToDesktopRpc(ask(page)!);
-      const { capabilities } = yield* client.GetBridgeMeta();
-      expect([capabilities.length, capabilities[0], capabilities.at(-1)]).toEqual([
-        15,
-        "GetBridgeMeta",
-        "SubmitClerkToken",
-      ]);
-      expect(yield* client.ReadLocalCacheFile({ uri: "x" })).toEqual(new Uint8Array([1, 2, 3]));
-      expect(yield* Effect.flip(client.SnowflakeDiscover({ account: "a" }))).toEqual(
-        new QueryFailed({
-          message: "Warehouse request failed",
-          sdkErrorName: "OperationFailedError",
-        }),
-      );
-      expect(yield* Effect.flip(client.ListDcpPlugins())).toMatchObject({
-        reason: "Failed",
-        message: "Failed to list plugins",
-      });
-      // `ShowNotification` declares no errors. So its error is a defect, which must end only this
-      // call.
-      const notice = { title: "t", body: null, actionUrl: null };
-      expect(Exit.isFailure(yield* Effect.exit(client.ShowNotification(notice)))).toBe(true);
-      expect(yield* client.autoSyncPref.get()).toEqual({ autoSyncEnabled: true });
-    }),
+  it.scopedLive(
+    "answers calls with results, or with errors without file paths and drivers' texts",
+    () =>
+      Effect.gen(function* () {
+        const { page } = yield* started;
+        const client = yield* connectToDesktopRpc(ask(page)!);
+        const { capabilities } = yield* client.GetBridgeMeta();
+        expect([capabilities.length, capabilities[0], capabilities.at(-1)]).toEqual([
+          15,
+          "GetBridgeMeta",
+          "SubmitClerkToken",
+        ]);
+        expect(yield* client.ReadLocalCacheFile({ uri: "x" })).toEqual(new Uint8Array([1, 2, 3]));
+        expect(yield* Effect.flip(client.SnowflakeDiscover({ account: "a" }))).toEqual(
+          new QueryFailed({
+            message: "Warehouse request failed",
+            sdkErrorName: "OperationFailedError",
+          }),
+        );
+        expect(yield* Effect.flip(client.ListDcpPlugins())).toMatchObject({
+          reason: "Failed",
+          message: "Failed to list plugins",
+        });
+        // `ShowNotification` declares no errors. So its error is a defect, which must end only this
+        // call.
+        const notice = { title: "t", body: null, actionUrl: null };
+        expect(Exit.isFailure(yield* Effect.exit(client.ShowNotification(notice)))).toBe(true);
+        expect(yield* client.autoSyncPref.get()).toEqual({ autoSyncEnabled: true });
+      }),
   );
 
-  it.scopedLive("streams the update state: the present one first, then each change", () =>
+  it.scopedLive("streams the current update state first, then each change", () =>
     Effect.gen(function* () {
       const { page } = yield* started;
       const client = yield* connectToDesktopRpc(ask(page)!);
@@ -122,7 +124,7 @@ describe("the page's RPC port", () => {
     }),
   );
 
-  it.scopedLive("goes only to the main window's own page on a product address", () =>
+  it.scopedLive("gives a port only to the main window's top frame, on a page of the product", () =>
     Effect.gen(function* () {
       const { desktop, page } = yield* started;
       const other = yield* Effect.promise(() => desktop.openPage("http://localhost:5173/"));
@@ -138,27 +140,29 @@ describe("the page's RPC port", () => {
     }),
   );
 
-  it.scopedLive("is one: the newest works, and a page that asks twice at once gets one", () =>
-    Effect.gen(function* () {
-      const { page, clock } = yield* started;
-      const first = ask(page)!;
-      const firstClosed = isClosed(first);
-      clock.time = 100;
-      expect(ask(page)).toBeUndefined();
-      const second = ask(page, "x".repeat(64))!;
-      expect(portsOf(page).at(-1)?.values).toEqual([{ requestId: "x".repeat(64) }]);
-      yield* Effect.promise(firstClosed);
-      clock.time = 400;
-      const secondClosed = isClosed(second);
-      const third = ask(page, "x".repeat(65))!;
-      expect(portsOf(page).at(-1)?.values).toEqual([null]);
-      yield* Effect.promise(secondClosed);
-      const client = yield* connectToDesktopRpc(third);
-      expect(yield* client.GetUpdateState()).toEqual({ status: "idle", checkedAt: 5 });
-    }),
+  it.scopedLive(
+    "keeps only the newest port open, and ignores a request that is repeated at once",
+    () =>
+      Effect.gen(function* () {
+        const { page, clock } = yield* started;
+        const first = ask(page)!;
+        const firstClosed = isClosed(first);
+        clock.time = 100;
+        expect(ask(page)).toBeUndefined();
+        const second = ask(page, "x".repeat(64))!;
+        expect(portsOf(page).at(-1)?.values).toEqual([{ requestId: "x".repeat(64) }]);
+        yield* Effect.promise(firstClosed);
+        clock.time = 400;
+        const secondClosed = isClosed(second);
+        const third = ask(page, "x".repeat(65))!;
+        expect(portsOf(page).at(-1)?.values).toEqual([null]);
+        yield* Effect.promise(secondClosed);
+        const client = yield* connectToDesktopRpc(third);
+        expect(yield* client.GetUpdateState()).toEqual({ status: "idle", checkedAt: 5 });
+      }),
   );
 
-  it.scopedLive("lives as long as its document", () =>
+  it.scopedLive("closes the port when the page reloads or crashes", () =>
     Effect.gen(function* () {
       const { page, clock } = yield* started;
       const reload = () => page.load("http://localhost:5173/");
@@ -192,7 +196,7 @@ describe("the page's RPC port", () => {
       headers: [],
     });
 
-    it.scopedLive("ignores what is broken and keeps the port", () =>
+    it.scopedLive("ignores invalid messages and keeps the port open", () =>
       Effect.gen(function* () {
         const { page } = yield* started;
         const port = ask(page)!;
@@ -227,7 +231,7 @@ describe("the page's RPC port", () => {
     );
 
     it.scopedLive(
-      "takes its port away for a huge frame or too many requests, and gives another",
+      "closes the port after a huge frame or too many requests, and gives out a new one",
       () =>
         Effect.gen(function* () {
           const { page, clock } = yield* started;
@@ -259,7 +263,7 @@ describe("the page's RPC port", () => {
         }),
     );
 
-    it.scopedLive("goes on after the page said that it was done", () =>
+    it.scopedLive("gives the page a new port that works after the page has sent Eof", () =>
       Effect.gen(function* () {
         const { page, clock } = yield* started;
         const port = ask(page)!;

@@ -26,10 +26,13 @@ describe("the launch guard, while 1.0 updates to 2.0", () => {
     { running: "1.0", sinceQuitMs: 300_000, action: "recover" },
     { running: "1.0", sinceQuitMs: -1, action: "recover" },
     { running: "1.5", sinceQuitMs: 1_000, action: "recover" },
-  ])("$running, $sinceQuitMs ms after the quit: $action", ({ running, sinceQuitMs, action }) => {
-    const now = marker.quitAt + sinceQuitMs;
-    expect(decideUpdateLaunchGuard({ marker, currentVersion: running, now }).action).toBe(action);
-  });
+  ])(
+    "for version $running, $sinceQuitMs ms after the quit, the launch guard returns $action",
+    ({ running, sinceQuitMs, action }) => {
+      const now = marker.quitAt + sinceQuitMs;
+      expect(decideUpdateLaunchGuard({ marker, currentVersion: running, now }).action).toBe(action);
+    },
+  );
 });
 
 describe("the launch after an installation", () => {
@@ -42,7 +45,7 @@ describe("the launch after an installation", () => {
   const consume = (currentVersion: string) =>
     consumeUpdateInstallMarker({ userDataPath, currentVersion, now: marker.quitAt + 5_000 });
 
-  it("reports that the new version runs, once", async () => {
+  it("reports only once that the new version is running", async () => {
     writeFileSync(file, JSON.stringify(marker));
     expect(await consume("2.0")).toEqual({
       phase: "relaunched",
@@ -63,23 +66,26 @@ describe("the launch after an installation", () => {
   it.each([
     { running: "the marker's writer", isOnlyInstance: false, ageMs: 0, action: "exit-pending" },
     { running: "a later launch", isOnlyInstance: false, ageMs: 60_000, action: "recover" },
-    { running: "nothing", isOnlyInstance: true, ageMs: 0, action: "recover" },
-  ])("while $running runs: $action", ({ isOnlyInstance, ageMs, action }) => {
-    using desktop = createScriptedDesktop({ version: "1.0", isOnlyInstance });
-    const { userData } = desktop.app.folders;
-    const fresh = { ...marker, quitAt: Date.now() - ageMs };
-    writeFileSync(join(userData, "desktop-update-install.json"), JSON.stringify(fresh));
-    expect(createInstallMarker(desktop.app).decideLaunch().action).toBe(action);
-  });
+    { running: "no other process", isOnlyInstance: true, ageMs: 0, action: "recover" },
+  ])(
+    "the launch guard returns $action while $running is running",
+    ({ isOnlyInstance, ageMs, action }) => {
+      using desktop = createScriptedDesktop({ version: "1.0", isOnlyInstance });
+      const { userData } = desktop.app.folders;
+      const fresh = { ...marker, quitAt: Date.now() - ageMs };
+      writeFileSync(join(userData, "desktop-update-install.json"), JSON.stringify(fresh));
+      expect(createInstallMarker(desktop.app).decideLaunch().action).toBe(action);
+    },
+  );
 
-  it("reports another version at each start", async () => {
+  it("reports at each start that the update was not installed", async () => {
     writeFileSync(file, JSON.stringify(marker));
     expect(await consume("1.0")).toMatchObject({ phase: "relaunch_mismatch" });
     expect(await consume("1.0")).toMatchObject({ installed_version_matched: false });
   });
 
   it.each(["", "{", JSON.stringify({ ...marker, quitAt: "now" })])(
-    "deletes an invalid marker, which never stops a launch: %s",
+    "ignores an invalid marker at the launch, and deletes it afterwards: %s",
     async (text) => {
       writeFileSync(file, text);
       expect(readUpdateInstallMarkerSync(userDataPath)).toBeNull();

@@ -163,10 +163,15 @@ it.each<Case>([
     to: { ...failed("install"), message: "new" },
     phase: "failed",
   },
-])("$from.status, $event.type: $to.status $command", ({ from, event, to, command, phase }) => {
-  const step = reduceDesktopUpdate(from, event);
-  expect(step.state === from).toBe(to === undefined);
-  expect(step.state).toMatchObject(to ?? from);
-  expect(step.command.type).toBe(command ?? "none");
-  expect(updatePhaseForTransition({ event, previous: from, next: step.state })?.phase).toBe(phase);
-});
+])(
+  "in state '$from.status', $event.type leads to: $to.status $command",
+  ({ from, event, to, command, phase }) => {
+    const step = reduceDesktopUpdate(from, event);
+    expect(step.state === from).toBe(to === undefined);
+    expect(step.state).toMatchObject(to ?? from);
+    expect(step.command.type).toBe(command ?? "none");
+    expect(updatePhaseForTransition({ event, previous: from, next: step.state })?.phase).toBe(
+      phase,
+    );
+  },
+);

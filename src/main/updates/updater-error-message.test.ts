@@ -10,6 +10,6 @@ it.each([
   ["x".repeat(240), "x".repeat(240)],
   ["x".repeat(1000), `${"x".repeat(239)}…`],
   [new Error(""), "The update failed. Please retry."],
-])("%s", (error, message) => {
+])("shows the error '%s' as '%s'", (error, message) => {
   expect(normalizeUpdaterErrorMessage(error)).toBe(message);
 });

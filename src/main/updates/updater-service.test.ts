@@ -88,7 +88,7 @@ async function start({
 const loaded = { status: "downloaded", version: "2.0.0", installPlan: "prompt" };
 
 describe("an update", () => {
-  it("is found, loaded and installed, and the window sees each step", async () => {
+  it("finds, downloads and installs an update, and tells the page each step", async () => {
     const { desktop, updater, ask, shown, marker } = await start();
     expect(await ask("check-for-updates")).toMatchObject({ version: "2.0.0" });
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
@@ -117,7 +117,7 @@ describe("an update", () => {
     expect(desktop.dialogs.shown).toEqual([]);
   });
 
-  it("asks once before it interrupts an answer, and saves the answer before anything else", async () => {
+  it("asks before an installation interrupts an answer, and saves the answer first", async () => {
     const { desktop, updater, ask, steps, marker } = await start({ streamingTurns: 1 });
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
@@ -139,13 +139,13 @@ describe("an update", () => {
     });
   });
 
-  it("is found by a page that asks before the updater has started", async () => {
+  it("checks for updates when the page asks before the updater has started", async () => {
     const { ask } = await start({ isStarted: false });
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
   });
 
-  it("is prepared by the system first on macOS", async () => {
+  it("waits on macOS until the system has prepared the update", async () => {
     const { updater, ask } = await start({ platform: "darwin" });
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toHaveProperty("preparingAt");
@@ -153,7 +153,7 @@ describe("an update", () => {
     expect(await ask("get-update-state")).toMatchObject(loaded);
   });
 
-  it("is looked for after 5 seconds and every 4 hours, but not after a failed installation", async () => {
+  it("checks for updates after 5 seconds and every 4 hours, but not after a failed installation", async () => {
     const { updater, service, ask } = await start();
     updater.behaviour.check = () => Promise.reject(new Error("There is no network"));
     await service.start(); // a second start changes nothing
@@ -179,7 +179,7 @@ describe("an update", () => {
 describe("an installation that fails", () => {
   it.each<[string, (started: Awaited<ReturnType<typeof start>>) => unknown]>([
     [
-      "as it is handed over",
+      "with an exception",
       ({ updater }) => {
         updater.behaviour.quitAndInstall = () => {
           throw new Error("The folder cannot be written");
@@ -187,13 +187,13 @@ describe("an installation that fails", () => {
       },
     ],
     [
-      "with an event",
+      "with an error event",
       ({ updater }) => {
         updater.behaviour.quitAndInstall = () =>
           updater.raise("error", new Error("The folder cannot be written"));
       },
     ],
-  ])("%s can be tried again and leaves no marker", async (_, prepare) => {
+  ])("an installation that fails %s leaves no marker, and can be retried", async (_, prepare) => {
     const started = await start();
     prepare(started);
     await started.ask("check-for-updates");
@@ -209,7 +209,7 @@ describe("an installation that fails", () => {
     expect(started.marker()).toBeDefined();
   });
 
-  it("as the very last step of a quit leaves no marker either", async () => {
+  it("removes the marker if the installation fails after the service was disposed of", async () => {
     const { updater, shell, service, ask, marker } = await start();
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);
@@ -224,7 +224,7 @@ describe("an installation that fails", () => {
 });
 
 describe("a quit with a loaded update", () => {
-  it("is left to the updater, which asks no further question", async () => {
+  it("lets the updater quit the application if an update is downloaded, unless the updater fails", async () => {
     const { updater, shell, service, ask, marker } = await start();
     expect(service.handOffQuit()).toBe(false);
     await ask("check-for-updates");
@@ -241,7 +241,7 @@ describe("a quit with a loaded update", () => {
     expect(marker()).toBeUndefined();
   });
 
-  it("that the user cancels while an installation asks goes back to the loaded update", async () => {
+  it("keeps the downloaded update if the user cancels a quit while the installation asks", async () => {
     const { desktop, service, ask, marker } = await start({ streamingTurns: 1 });
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);

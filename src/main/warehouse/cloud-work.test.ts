@@ -27,7 +27,7 @@ beforeEach(async () => {
 const ask = (channel: string, ...payload: unknown[]) =>
   page.bridge.invoke(`desktop:${channel}`, ...payload);
 
-it("tells every window of each changed preference, in order", async () => {
+it("tells every window about each changed preference, in order", async () => {
   registerPreferenceChannels(desktop);
   const source = { orgId: "org", databaseConfigId: "db", enabled: false };
   await ask("auto-sync-pref-set", { autoSyncEnabled: false });
@@ -51,7 +51,7 @@ it("tells every window of each changed preference, in order", async () => {
   });
 });
 
-it("takes the harness flag from the product's page only", async () => {
+it("accepts the harness flag only from the product's page", async () => {
   using warn = vi.spyOn(console, "warn");
   page.bridge.send("desktop:update-pi-harness-flag", { enabled: true });
   await expect.poll(isPiHarnessEnabled).toBe(true);
@@ -61,7 +61,7 @@ it("takes the harness flag from the product's page only", async () => {
   expect(isPiHarnessEnabled()).toBe(true);
 });
 
-it("signs out of a warehouse, also where nobody was signed in", async () => {
+it("signs out of a warehouse, even if the user was not signed in", async () => {
   const host = "dbc-1.cloud.databricks.com";
   await DatabricksTokenStore.persist(host, { accessToken: "token" });
   expect(await ask("databricks-sign-out", { host })).toEqual({ ok: true });

@@ -9,7 +9,7 @@ import { classifyNavigationTarget, isSignInEntryUrl, isSignInPage } from "./navi
 import { updateWindowState } from "./window-state.ts";
 
 /** Time limit for signing in through the browser. */
-const SIGN_IN_MS = 10 * 60_000;
+const SIGN_IN_LIMIT_MS = 10 * 60_000;
 
 /** Must be called with each address that opens in the system's browser. */
 export function noteBegunSignIn(shell: ShellState, url: string): void {
@@ -20,7 +20,7 @@ export function noteBegunSignIn(shell: ShellState, url: string): void {
 export function endBegunSignIn(shell: ShellState): boolean {
   const sinceBeginMs = Date.now() - (shell.signInBegunAt ?? -Infinity);
   remember(shell, undefined);
-  return 0 <= sinceBeginMs && sinceBeginMs <= SIGN_IN_MS;
+  return 0 <= sinceBeginMs && sinceBeginMs <= SIGN_IN_LIMIT_MS;
 }
 
 /**

@@ -7,7 +7,7 @@ import {
   setFreshDesktopAuthInProgress,
 } from "./fresh-sign-in.ts";
 
-it("asks for a fresh sign-in, across restarts, until the person has signed in", () => {
+it("requires a fresh sign-in, even after a restart, until the user has signed in", () => {
   using desktop = createScriptedDesktop();
   const first = createTestShell(desktop);
   expect(consumeFreshDesktopAuthRequired(first)).toBe(false);

@@ -42,13 +42,13 @@ describe("where a link leads", () => {
     ["javascript:alert(1)", "block", "block"],
     ["https://kelto.example.evil.test/", "open-external", "open-external"],
     ["no address", "block", "block"],
-  ])("%s: packaged %s, in development %s", (url, packaged, development) => {
+  ])("%s opens: packaged %s, in development %s", (url, packaged, development) => {
     expect(classifyNavigationTarget(url, PACKAGED)).toBe(packaged);
     expect(classifyNavigationTarget(url, DEVELOPMENT)).toBe(development);
     expect(mayOpenExternally(url, PACKAGED)).toBe(packaged !== "block");
   });
 
-  it("keeps sign-in pages, and only these, in a window that is signing in", () => {
+  it("shows sign-in pages in the window during a sign-in, and other sites in the system browser", () => {
     const decide = (url: string) => decideNavigation(url, { isPackaged: true, isSigningIn: true });
     expect(decide("https://app.kelto.example/login")).toBe("in-window");
     expect(decide("https://docs.kelto.example/login")).toBe("in-window");
@@ -62,7 +62,7 @@ describe("where a link leads", () => {
     ["https://www.kelto.example/desktop/done", false],
     ["https://www.halvex.example/pricing", false],
     ["https://app.kelto.example/", false],
-  ])("%s leads back to the entry page: %s", (url, isRedirected) => {
+  ])("shows the entry page in place of %s: %s", (url, isRedirected) => {
     expect(marketingSiteRedirect(url, PACKAGED)).toBe(isRedirected ? PACKAGED.entryUrl : undefined);
     expect(marketingSiteRedirect(url, DEVELOPMENT)).toBeUndefined();
   });
@@ -81,8 +81,11 @@ describe("the page of the next launch", () => {
     ["http://localhost:5173/desktop-auth?ticket=1", false, false],
     ["http://localhost:5174/reports", false, false],
     ["http://localhost/reports", false, false],
-  ])("%s: packaged %s, in development %s", (url, packaged, development) => {
-    expect(isRestorableLastUrl(url, PACKAGED)).toBe(packaged);
-    expect(isRestorableLastUrl(url, DEVELOPMENT)).toBe(development);
-  });
+  ])(
+    "the next launch can reopen %s: packaged %s, in development %s",
+    (url, packaged, development) => {
+      expect(isRestorableLastUrl(url, PACKAGED)).toBe(packaged);
+      expect(isRestorableLastUrl(url, DEVELOPMENT)).toBe(development);
+    },
+  );
 });

@@ -5,13 +5,13 @@
 import type { ShellState } from "../shell-state.ts";
 
 /** Shells that show the message now. A page can cause it again and again. */
-const told = new WeakSet<ShellState>();
+const shellsWithMessage = new WeakSet<ShellState>();
 
 /** Never rejects. */
 export async function showUnopenedAddress(shell: ShellState, url: string): Promise<void> {
   const { desktop, mainWindow } = shell;
-  if (mainWindow === undefined || told.has(shell)) return;
-  told.add(shell);
+  if (mainWindow === undefined || shellsWithMessage.has(shell)) return;
+  shellsWithMessage.add(shell);
   const question = {
     over: mainWindow,
     message: "Your web browser could not be opened",
@@ -21,5 +21,5 @@ export async function showUnopenedAddress(shell: ShellState, url: string): Promi
     cancel: 0,
   };
   await desktop.dialogs.ask(question).catch(() => {}); // fails if the window closes
-  told.delete(shell);
+  shellsWithMessage.delete(shell);
 }

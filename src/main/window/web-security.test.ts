@@ -8,31 +8,31 @@ const EXTRA =
 describe("the policies that the product's servers send", () => {
   it.each([
     {
-      change: "gain sources where they name some",
+      change: "gains our sources where it lists some",
       policy: "connect-src 'self' http://127.0.0.1:*;script-src  'self'",
       becomes: `connect-src 'self' http://127.0.0.1:* ${EXTRA.replace("http://127.0.0.1:* ", "")}; script-src 'self' 'unsafe-eval'`,
     },
     {
-      change: "keep what the default allowed",
+      change: "keeps the sources that default-src allowed",
       policy: "default-src 'self' https://cdn.test",
       becomes: `default-src 'self' https://cdn.test; connect-src 'self' https://cdn.test ${EXTRA}; script-src 'self' https://cdn.test 'unsafe-eval'`,
     },
     {
-      change: "allow only the new sources where the default allowed nothing",
+      change: "allows only our sources where default-src allowed nothing",
       policy: "default-src 'none'",
       becomes: `default-src 'none'; connect-src ${EXTRA}; script-src 'unsafe-eval'`,
     },
     {
-      change: "stay as they are where nothing was restricted",
+      change: "stays as it is if it restricts no sources",
       policy: "frame-ancestors 'self'",
       becomes: "frame-ancestors 'self'",
     },
     {
-      change: "are widened one by one",
+      change: "is changed on its own if the header has several",
       policy: "Script-Src 'self', default-src 'self'; script-src; connect-src *; script-src a.test",
       becomes: `script-src 'self' 'unsafe-eval', default-src 'self'; script-src 'unsafe-eval'; connect-src * ${EXTRA}; script-src a.test`,
     },
-  ])("$change", ({ policy, becomes }) => {
+  ])("a server's policy $change", ({ policy, becomes }) => {
     const headers = {
       "content-security-POLICY": [policy],
       "Content-Security-Policy-Report-Only": ["default-src 'none'"],
@@ -44,7 +44,7 @@ describe("the policies that the product's servers send", () => {
     });
   });
 
-  it("are replaced by one of our own when there is none", () => {
+  it("gives a page without a policy our own one", () => {
     const policyOf = (isPackaged: boolean) =>
       rewritePolicyHeaders({}, isPackaged)["Content-Security-Policy"]?.[0] ?? "";
     expect(policyOf(true)).toMatch(/^default-src 'self'; script-src 'self' https:.*'unsafe-eval';/);
@@ -53,7 +53,7 @@ describe("the policies that the product's servers send", () => {
   });
 });
 
-it("grants four permissions and tells of every other one", () => {
+it("grants four browser permissions, and logs denied requests without repeating them", () => {
   using desktop = createScriptedDesktop({ isPackaged: true });
   const { webSession } = desktop;
   installWebSecurityPolicy(webSession, true);
