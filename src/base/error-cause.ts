@@ -16,7 +16,7 @@ export function errorMessageWithCause(error: unknown): string {
     : `${error.message} (${cause})`;
 }
 
-/** The code that Node.js gives the errors of system calls, such as "ENOENT". */
+/** Returns the code that Node.js gives the errors of system calls, such as "ENOENT". */
 export function errorCode(error: unknown): string | undefined {
   const code = typeof error === "object" && error !== null && "code" in error && error.code;
   return typeof code === "string" ? code : undefined;

@@ -1,6 +1,6 @@
 /** Runs tasks one after the other, with a queue for each key. */
 
-/** The end of the last task of each key. Can be a `Map` or a `WeakMap`. */
+/** Maps each key to the end of its last task. Can be a `Map` or a `WeakMap`. */
 interface QueueTails<Key> {
   get(key: Key): Promise<void> | undefined;
   set(key: Key, tail: Promise<void>): unknown;

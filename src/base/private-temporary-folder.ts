@@ -50,8 +50,8 @@ export async function removeAbandonedTemporaryFolders(prefix: string): Promise<v
 }
 
 /**
- * Avoids a path with a colon: a folder below it goes into the agent's PATH, where colons separate
- * the entries.
+ * Returns the system's temporary folder, or `/tmp` if its path has a colon: a folder below it goes
+ * into the agent's PATH, where colons separate the entries.
  */
 export const systemTemporaryFolder = () => (tmpdir().includes(":") ? "/tmp" : tmpdir());
 
@@ -60,7 +60,7 @@ function claimFolder(folder: string): boolean {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
   if (!isOwnFolder(folder)) return false;
-  chmodSync(folder, 0o700); // a late write can have created it again, after a system cleanup
+  chmodSync(folder, 0o700); // a late write may have created it again with other permissions
   return true;
 }
 

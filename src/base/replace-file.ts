@@ -51,7 +51,7 @@ export function replaceFileSync(
     try {
       rmSync(written, { force: true });
     } catch {
-      // The first error says more.
+      // Throw the first error, which says more.
     }
     throw error;
   }

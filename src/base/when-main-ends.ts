@@ -8,7 +8,7 @@ import { spawn, type ChildProcess } from "node:child_process";
 export function killWhenMainEnds(child: ChildProcess, ending = "kill -9 $1"): void {
   if (child.pid === undefined) return;
   const watcher = runAfterMain(ending, String(child.pid));
-  child.once("exit", () => watcher.kill("SIGKILL")); // another process can get its id now
+  child.once("exit", () => watcher.kill("SIGKILL")); // another process can get the child's id now
 }
 
 /**

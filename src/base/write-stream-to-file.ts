@@ -38,7 +38,7 @@ async function copyInBlocks(body: AsyncIterable<Uint8Array>, file: FileHandle): 
       piece = piece.subarray(BLOCK_BYTES - filled);
       await writing;
       writing = writeWhole(file, block);
-      writing.catch(() => {}); // it is awaited later
+      writing.catch(() => {}); // a later `await` throws the error
       [block, other, filled] = [other, block, 0];
       // Collect garbage now. Otherwise the engine lets some 80 MB of used pieces pile up.
       (collector ??= takeCollector())({ type: "minor" });

@@ -28,7 +28,7 @@ export function writeHotRestartMarker(userData: string): void {
   });
 }
 
-/** Returns whether another process of this application has ended within the last seconds. */
+/** Returns whether another process of this application has ended within the last 5 seconds. */
 export function consumeHotRestartMarker(userData: string): boolean {
   const file = markerFile(userData);
   const marker = attempt(() => Object(JSON.parse(readFileSync(file, "utf8"))) as object);

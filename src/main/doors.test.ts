@@ -49,7 +49,7 @@ it("every request channel has exactly one handler", () => {
 });
 
 it("every one-way channel has one listener, except `updateDeveloperToolsAccess`, which needs none", () => {
-  void requestClerkTokenFromWindow(shell); // adds the listener for its answer
+  void requestClerkTokenFromWindow(shell); // adds the listener for the page's answer
   const { updateDeveloperToolsAccess: _, ...heard } = DesktopSendChannels;
   expect(channelsOf(listen)).toEqual(
     [...Object.values(heard), RPC_PORT_REQUEST_CHANNEL].toSorted(),

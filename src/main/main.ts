@@ -45,7 +45,7 @@ try {
     `${errorMessageWithCause(error).slice(0, 1_000)}\n\nSee the log for details: ${log}`,
   );
   try {
-    await startCrashReports(); // the start may have failed before it started them
+    await startCrashReports(); // the failed start may not have come to this step
     reportException(error);
     await flushCrashReports(REPORT_LIMIT_MS);
   } catch (reportError) {

@@ -1,4 +1,6 @@
-/** For benchmarks. Returns the greater one of two middle values. */
+/**
+ * For benchmarks. For an even number of values, returns the greater one of the two in the middle.
+ */
 export function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[values.length >> 1] ?? NaN;
 }

@@ -23,7 +23,8 @@ export function parseTraceparent(traceparent: string): SpanContext | undefined {
     traceId,
     spanId,
     isRemote: true,
-    // Only "01" means sampled. The cloud sends no other flags, so other odd numbers are invalid.
+    // Only "01" means that the trace is sampled. The cloud sets no other flags, so other odd
+    // numbers do not count.
     traceFlags: flags === "01" ? TraceFlags.SAMPLED : TraceFlags.NONE,
   };
 }

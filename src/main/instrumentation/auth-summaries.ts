@@ -31,7 +31,7 @@ export function summarizeUrlForLog(address: string): UrlSummary {
   return {
     protocol,
     hostname,
-    pathname: protocol === "data:" ? "" : pathname, // it would be a whole document
+    pathname: protocol === "data:" ? "" : pathname, // a `data:` path is a whole document
     searchKeys: sortedKeys(searchParams),
     hasTicket: searchParams.has("ticket"),
     hasPostAuthPath: postAuth !== undefined,

@@ -20,7 +20,7 @@ import { handleRequest, NoPayload } from "../channels/channel-handlers.ts";
 export function registerPluginChannels(channels: PageChannels): void {
   handleRequest(channels, "listDcpPlugins", NoPayload, listPlugins);
   handleRequest(channels, "buildDcpPlugin", DcpBuildPluginInputSchema, buildPlugin);
-  // It has the same payload as `getDcpPluginDefinition`: the path is optional.
+  // `validateDcpPlugin` has the same payload as `getDcpPluginDefinition`: the path is optional.
   handleRequest(channels, "validateDcpPlugin", DcpGetPluginDefinitionInputSchema, validatePlugin);
 
   const installer = () => import("../../dcp-host/plugins/plugin-installer.ts");

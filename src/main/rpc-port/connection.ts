@@ -46,7 +46,7 @@ const make = Effect.gen(function* () {
   );
   const bound = yield* Queue.dropping<void>(1);
   const disconnects = yield* Mailbox.make<number>();
-  let waiting: Port | undefined; // bound and not yet attached
+  let waiting: Port | undefined; // given to `bind`, but not in use yet
   let current: Connection | undefined;
   let lastClientId = -1;
   let isClosed = false;

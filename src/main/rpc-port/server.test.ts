@@ -220,7 +220,7 @@ describe("the page's RPC port", () => {
             request("-1"),
           ].map(pack),
           pack({ ...request("2"), headers: [["a", "b", "c"]] }),
-          pack(request("0042")), // never ends, so 42 stays in use
+          pack(request("0042")), // never answered, so the id 42 stays in use
           pack(request("42", "GetInfo", undefined)),
           pack(request("43", "GetInfo", undefined)),
         ];

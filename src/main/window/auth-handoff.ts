@@ -47,7 +47,9 @@ export function decideAuthEntryRedirect(
       };
 }
 
-/** Ends the first sign-in when a log line of the page says that the user is signed in. */
+/**
+ * Marks the first sign-in as completed when a log line of the page says that the user is signed in.
+ */
 export function settleWhenSignedIn(
   shell: ShellState,
   record: Readonly<Record<string, unknown>>,

@@ -4,7 +4,7 @@
  */
 import type { ShellState } from "../shell-state.ts";
 
-/** Shells that show the message now. A page can cause it again and again. */
+/** Shells that show the message now. Otherwise a page could open many dialogs. */
 const shellsWithMessage = new WeakSet<ShellState>();
 
 /** Never rejects. */

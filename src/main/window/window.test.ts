@@ -269,7 +269,7 @@ describe("a redirect to a sign-in page", () => {
     leaveOn(REPORTS);
     desktop.addresses.set(REPORTS, { redirectTo: LOGIN });
     createMainWindow(shell);
-    // The redirect is compared with the page that the window is leaving.
+    // The redirect's host is compared with that of the page that the window is leaving.
     const { page } = desktop.windows.all[0]!;
     await settle();
     expect([page.url, shell.navigation?.phase]).toEqual([LOGIN, "handoff"]);
