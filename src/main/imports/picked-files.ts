@@ -31,7 +31,7 @@ export async function copyPickedFileToUserData(
   const storedPath = join(target.folder, `${makeStorageId()}${extension}`);
   await mkdir(target.folder, { recursive: true });
   await copyFile(file.sourcePath, storedPath, constants.COPYFILE_FICLONE);
-  // Measure the copy, because the file may have grown meanwhile.
+  // Of the copy, because the file may have grown meanwhile.
   const { size } = await stat(storedPath);
   return { storedPath, displayName, sizeBytes: size };
 }

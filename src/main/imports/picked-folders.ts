@@ -1,8 +1,8 @@
-/** The folders that the user has picked since the application started. They are not stored. */
+/** What the user picked during this run. Nothing of it is stored. */
 export interface PickedFolders {
-  /** Absolute paths. Only these folders may be packed and uploaded. */
+  /** Absolute paths. Only these folders may be packed and sent away. */
   readonly paths: Set<string>;
-  /** The folder in which the next picker opens. */
+  /** Where the next picker starts. */
   lastPicked: string | undefined;
 }
 
