@@ -16,7 +16,7 @@ export interface RetryOptions {
    * No retry follows after this time. It does not include the time that the computer was asleep.
    */
   readonly limitMs: number;
-  /** Ends a pause or an attempt at once. */
+  /** Aborting it ends a pause or an attempt at once. */
   readonly signal?: AbortSignal | undefined;
   /** Awaited before each attempt. This time does not count towards `limitMs`. */
   readonly ready?: () => Promise<void>;

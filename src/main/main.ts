@@ -45,7 +45,7 @@ try {
     `${errorMessageWithCause(error).slice(0, 1_000)}\n\nSee the log for details: ${log}`,
   );
   try {
-    await startCrashReports(); // the failed start may not have come to this step
+    await startCrashReports(); // crash reports may still be off
     reportException(error);
     await flushCrashReports(REPORT_LIMIT_MS);
   } catch (reportError) {

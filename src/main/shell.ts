@@ -32,7 +32,7 @@ export async function loadShell(options: ShellOptions): Promise<void> {
   const { isPackaged } = app;
 
   const isHotRestart = !isPackaged && consumeHotRestartMarker(userData);
-  const devWorktree = process.env["AGENT_DEV_WORKTREE"]; // the file below must not set this one
+  const devWorktree = process.env["AGENT_DEV_WORKTREE"]; // before `.env`, which must not set it
   if (!isPackaged) readEnvironmentFile(join(mainScripts, "../../../.env"), process.env);
   const settings = readShellSettings({
     isPackaged,

@@ -15,7 +15,7 @@ import {
   RPC_MAX_IN_FLIGHT_REQUESTS,
 } from "./client-messages.ts";
 
-/** Takes each new port of a page. The new port replaces the one in use. */
+/** Accepts each new port of a page. The new port replaces the one in use. */
 export class DesktopRpcPortHandoff extends Context.Tag("kelto/DesktopRpcPortHandoff")<
   DesktopRpcPortHandoff,
   { readonly bind: (port: Port) => void }
