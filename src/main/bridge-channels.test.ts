@@ -78,7 +78,7 @@ describe("code-indexing runs", () => {
     expect(await ask("get", { runKey: "a" })).toEqual(run);
   });
 
-  it("saves all of 20 code-indexing runs that are updated at the same time", async () => {
+  it("saves all 20 code-indexing runs that are updated at the same time", async () => {
     const keys = Array.from({ length: 20 }, (_, index) => `run ${index}`);
     await Promise.all(keys.map((runKey) => ask("mark-started", { runKey })));
     const found = await Promise.all(keys.map((runKey) => ask("get", { runKey })));

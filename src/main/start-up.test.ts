@@ -200,7 +200,7 @@ describe("a second launch", () => {
     ]);
   });
 
-  it("opens a new window if the user closed the last one and then does not quit", async () => {
+  it("opens a new window if the user closes the last one and then cancels quitting", async () => {
     await start({ agentServer: agentServer(() => 1) });
     desktop.dialogs.answer(0);
     desktop.windows.all[0]!.close();

@@ -114,7 +114,7 @@ it.each([
   ["halvex://auth-callback?action=sign-up", undefined],
   ["halvex://home?action=sign-in", undefined],
   ["no link", undefined],
-])("reports for the link %s only %o", async (link, reported) => {
+])("for the link %s, reports only %o", async (link, reported) => {
   const { captureAuthCallbackConsumed } = await launch({ version: "1.2.3-beta.4+build" });
   const fetch = vi.mocked(globalThis.fetch).mockResolvedValue(new Response());
   captureAuthCallbackConsumed(link);
