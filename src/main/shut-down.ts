@@ -11,9 +11,9 @@ import type { ShellState } from "./shell-state.ts";
 import { showMainWindow } from "./window/window.ts";
 
 /** Time limit for saving one streaming answer. */
-export const FLUSH_LIMIT_MS = 3_000;
+export const FLUSH_MS = 3_000;
 /** Time limit for stopping the agent server, and then for closing the other services. */
-const SHUT_DOWN_LIMIT_MS = 10_000;
+const END_MS = 10_000;
 
 const QUIT_ANYWAY = 1;
 const QUIT_QUESTION = {
@@ -119,7 +119,7 @@ async function disposeServices({ services }: ShellState): Promise<void> {
   const dispose = async (service: Service<{ dispose(): Promise<unknown> }>) =>
     await service.loaded?.dispose();
   const disposals = [rpcServer, updater, warehouseHost, sandboxHost].map(dispose);
-  const results = await withTimeLimit(SHUT_DOWN_LIMIT_MS, Promise.allSettled(disposals));
+  const results = await withTimeLimit(END_MS, Promise.allSettled(disposals));
   const failed = results.find((result) => result.status === "rejected");
   if (failed !== undefined) throw failed.reason;
 }

@@ -1,6 +1,6 @@
 /** Asks the user before the installation of an update interrupts an agent's answer. */
 import type { ShellState } from "../shell-state.ts";
-import { FLUSH_LIMIT_MS } from "../shut-down.ts";
+import { FLUSH_MS } from "../shut-down.ts";
 
 const BUTTONS = ["Keep working", "Install update"];
 
@@ -9,7 +9,7 @@ export async function prepareInstallRestart(shell: ShellState): Promise<boolean>
   const agentServer = shell.services.agentServer.loaded;
   if (agentServer === undefined || agentServer.countStreamingTurns() === 0) return true;
   if (!(await confirmInterrupt(shell))) return false;
-  await agentServer.flushStreamingTurns(FLUSH_LIMIT_MS).catch((error: unknown) => {
+  await agentServer.flushStreamingTurns(FLUSH_MS).catch((error: unknown) => {
     console.warn("[updater] failed to flush active agent work", error);
   });
   return true;
