@@ -1,4 +1,7 @@
-/** What the work from the cloud needs of the application around it. Main hands it in while the shell loads. */
+/**
+ * What this folder needs from the rest of the application. The main process hands it in at
+ * start-up.
+ */
 import { join } from "node:path";
 import type { Desktop } from "../platform/desktop.ts";
 import type { WarehouseOperations } from "./host/warehouse-host.ts";
@@ -6,20 +9,22 @@ import type { WarehouseOperations } from "./host/warehouse-host.ts";
 export interface WarehouseApplication {
   readonly desktop: Pick<Desktop, "app" | "openExternally" | "secretStorage">;
   readonly loadWarehouseHost: () => Promise<WarehouseOperations>;
-  /** Waits for the agent server's start. Fails when it cannot start, or the application is quitting. */
+  /**
+   * Waits until the agent server has started. Rejects if it cannot start or the application quits.
+   */
   readonly agentServer: () => Promise<{ readonly baseUrl: string; readonly authToken: string }>;
-  /** Tells the crash reports who is signed in; undefined when nobody is. */
+  /** Sets the user that crash reports name. Undefined: nobody is signed in. */
   readonly reportIdentity: (
     identity: { readonly userId: string; readonly orgId: string } | undefined,
   ) => void;
   readonly logCanary: (name: string) => void;
-  /** The developer's checkout whose background agents this desktop runs. */
+  /** In development builds, the checkout whose background agents this desktop runs. */
   readonly devWorktree: string | undefined;
 }
 
 let registered: WarehouseApplication | undefined;
 
-/** A second call replaces the first. */
+/** Must be called before `warehouseApplication`. A second call replaces the first. */
 export function setUpWarehouseApplication(handedIn: WarehouseApplication): void {
   registered = handedIn;
 }

@@ -1,11 +1,17 @@
-/** How the main process logs that work on a warehouse has failed. */
+/** Logs failed warehouse work in the main process. */
 import { Predicate } from "effect";
 import { logPrivateFailure } from "../base/log-private-failure.ts";
 
-/** The records that hold what a warehouse says of a failure. It quotes the value that it could not convert. */
+/**
+ * Errors that carry the warehouse's own message. That can quote the user's data, for example a
+ * value that could not be converted, so crash reports must not get it.
+ */
 const WAREHOUSE_WORDS = ["QueryFailed", "QueryAuthError", "QueryCancelled"];
 
-/** Any other failure, such as a refused upload or a process that has died, is what crash reports are for. */
+/**
+ * Logs a failure. Crash reports get only the kind of an error that quotes the warehouse, but all of
+ * any other, such as a refused upload.
+ */
 export function logWarehouseFailure(
   level: "warn" | "error",
   line: string,

@@ -1,4 +1,7 @@
-/** Google's services. In a development build one address can stand in for all three hosts. */
+/**
+ * The addresses of Google's services. In a development build, one test server can replace all
+ * three.
+ */
 import { buildSettings } from "../contract/build-settings.ts";
 
 export function googleServices() {

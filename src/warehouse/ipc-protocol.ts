@@ -1,7 +1,7 @@
 /**
- * What the main process and the warehouse process say to each other. Main asks for warehouse work through
- * the RPC group; the warehouse process asks for tokens and the browser over the auth bridge, a port of its
- * own. The rows of a query cross neither.
+ * The messages between the main process and the warehouse process. The main process requests
+ * warehouse work through the RPC group. The warehouse process requests tokens and the browser
+ * through the auth bridge, a message port of its own. The rows of a query travel through neither.
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
@@ -51,14 +51,17 @@ export type DatabricksQueryParams = typeof DatabricksQueryParams.Type;
 
 export const ExecuteWarehouseQueryRequest = <Params>(params: Schema.Schema<Params>) =>
   Schema.Struct({
-    /** A cancel names the query by it. */
+    /** The id by which `CancelQueryRequest` names this query. */
     requestId: Schema.String,
     params,
-    /** A presigned address, or a URI of the local cache. */
+    /** Where the result goes: a presigned URL, or a URI of the local cache. */
     uploadUrl: Schema.String,
-    /** Where in the local cache an uploaded file is kept as well. */
+    /** The cache key for a local copy of a result that is uploaded. Absent: no copy. */
     localCacheKey: OptionalString,
-    /** A cancel came before this request: the statement is cancelled as soon as it has an id. */
+    /**
+     * The user cancelled before this request was sent. The warehouse process then cancels the
+     * statement as soon as the warehouse has given it an id.
+     */
     initialCancelPending: Schema.Boolean,
   });
 export type ExecuteWarehouseQueryRequest<Params> = ReturnType<
@@ -67,14 +70,14 @@ export type ExecuteWarehouseQueryRequest<Params> = ReturnType<
 
 export const CancelQueryRequest = Schema.Struct({ requestId: Schema.String });
 
-/** The cloud's request on whose behalf a sign-in may start. The window's own calls name none. */
+/** The cloud's request that needs a sign-in. Both fields are absent when the window asks. */
 export const SignInPurpose = Schema.Struct({
   requestId: OptionalString,
   requestType: OptionalString,
 });
 export type SignInPurpose = typeof SignInPurpose.Type;
 
-/** Names the access token that BigQuery has refused, if one was. */
+/** `refused` is the access token that BigQuery has just rejected, if there is one. */
 export const GoogleTokenRequest = Schema.Struct({
   ...SignInPurpose.fields,
   refused: OptionalString,
@@ -93,12 +96,12 @@ export const ResultField = Schema.Struct({
   name: Schema.String,
   /** A PostgreSQL type OID. */
   dataTypeID: Schema.Number,
-  /** The warehouse's own name of the type. */
+  /** What the warehouse itself calls the type. */
   nativeType: OptionalString,
 });
 export type ResultField = typeof ResultField.Type;
 
-/** What is left of a query on any of the warehouses, once its Parquet file is delivered. */
+/** What the main process learns about a query after its Parquet file is uploaded. */
 export const ExecuteWarehouseQueryResult = Schema.Struct({
   fields: Schema.Array(ResultField),
   rowCount: Schema.Number,
@@ -112,7 +115,7 @@ export class QueryCancelled extends Schema.TaggedError<QueryCancelled>()("QueryC
   message: Schema.String,
 }) {}
 
-/** Understood but never sent: a vendor's time-out is a `QueryFailed`. */
+/** Part of the protocol, but never sent: when a warehouse times out, we send `QueryFailed`. */
 export class QueryTimeout extends Schema.TaggedError<QueryTimeout>()("QueryTimeout", {
   message: Schema.String,
   timeoutMs: Schema.optional(Schema.Number),
@@ -120,7 +123,7 @@ export class QueryTimeout extends Schema.TaggedError<QueryTimeout>()("QueryTimeo
 
 export class UploadFailed extends Schema.TaggedError<UploadFailed>()("UploadFailed", {
   message: Schema.String,
-  /** Of the storage's answer, when it refused the file. */
+  /** HTTP status of the storage's response. Absent if there was no response. */
   status: Schema.optional(Schema.Number),
   body: OptionalString,
 }) {}
@@ -184,7 +187,10 @@ export const WarehouseRpcGroup = RpcGroup.make(
   Rpc.make("TestDatabricksConnection", { payload: DatabricksQueryParams, error }),
 );
 
-/** Main's answer to the process's first message; the bridge's port travels beside it. */
+/**
+ * The main process sends this with the auth bridge's port, after the warehouse process's first
+ * message.
+ */
 export const AuthBridgePortHandoff = { kind: "auth-bridge-port" } as const;
 
 export const AuthBridgeRequest = Schema.Struct({
@@ -210,7 +216,7 @@ export interface AuthBridgePolicyUpdate {
 export const OpenAuthBrowserRequest = Schema.Struct({
   url: Schema.String,
   provider: Schema.Literal("snowflake", "bigquery", "databricks"),
-  /** The flow that asks; for the log only. */
+  /** Which sign-in code opens the browser. Only for the log. */
   source: Schema.String,
   ...SignInPurpose.fields,
   host: OptionalString,
@@ -221,7 +227,10 @@ export type OpenAuthBrowserAnswer =
   | { readonly opened: true }
   | { readonly opened: false; readonly reason: "external_browser_auth_suppressed" };
 
-/** Only message and name cross the bridge, so the warehouse process knows it by its name. */
+/**
+ * The auth bridge passes on only an error's message and name, so `isBrowserSuppressed` checks the
+ * name.
+ */
 export class ExternalAuthBrowserSuppressedError extends Schema.TaggedError<ExternalAuthBrowserSuppressedError>()(
   "ExternalAuthBrowserSuppressedError",
   { message: Schema.String },
@@ -235,13 +244,13 @@ export const DatabricksStoredToken = Schema.Struct({
   refreshToken: OptionalString,
   scopes: Schema.optional(Schema.Array(Schema.String)),
   clientId: OptionalString,
-  /** "fallback" when the workspace allowed only the narrower sign-in. */
+  /** "fallback" if the workspace allowed only the sign-in with fewer rights. */
   provenance: OptionalString,
 });
 export type DatabricksStoredToken = typeof DatabricksStoredToken.Type;
 
 export interface DatabricksTokenView extends DatabricksStoredToken {
-  /** In seconds since the epoch; 0 when the token does not say. */
+  /** In seconds since the epoch. 0 if the token does not say. */
   readonly expirationTime: number;
   readonly hasExpired: boolean;
 }
@@ -251,18 +260,18 @@ export type DatabricksAccessToken = Pick<DatabricksStoredToken, "accessToken" | 
 const Host = Schema.Struct({ host: Schema.String });
 export const DatabricksTokenRequest = Schema.Struct({
   ...Host.fields,
-  /** A person asks, and no work from the cloud. */
+  /** True if the user asked in the window, false for work from the cloud. */
   isFromWindow: Schema.optional(Schema.Boolean),
 });
 export type DatabricksTokenRequest = typeof DatabricksTokenRequest.Type;
 export const DatabricksTokenRemoval = Schema.Struct({
   ...Host.fields,
-  /** Only the access token was refused: what can renew it stays. */
+  /** True: delete only the access token, and keep the refresh token that can renew it. */
   isRenewable: Schema.optional(Schema.Boolean),
 });
 const Key = Schema.Struct({ key: Schema.String });
 
-/** The operations of the auth bridge, with what each takes. */
+/** The operations of the auth bridge, with the arguments of each. */
 export const AuthBridgeArguments = {
   readToken: Host,
   persistToken: Schema.Struct({ ...Host.fields, token: DatabricksStoredToken }),

@@ -1,16 +1,19 @@
-/** Takes many rows in parts. They may not hold up the process, which has to answer a cancel within seconds, nor fill it. */
+/**
+ * Handles many rows in slices, so that they neither fill the memory nor block the event loop: the
+ * process must answer a cancel within seconds.
+ */
 import { setImmediate } from "node:timers/promises";
 
 export const SLICE_ROWS = 5_000;
 
-/** Wider results are held in memory in fewer rows at once. */
+/** For results with more columns than this, fewer rows are kept in memory at a time. */
 const FULL_WIDTH = 100;
 
-/** `rows`, or fewer when there are many columns. */
+/** Returns `rows`, or fewer if there are many columns. */
 export const rowsOfWidth = (rows: number, columnCount: number): number =>
   Math.min(rows, Math.ceil((rows * FULL_WIDTH) / columnCount));
 
-/** Lets the event loop run between the slices. */
+/** Yields the rows in slices, and lets the event loop run between them. */
 export async function* rowSlices<Row>(rows: readonly Row[]): AsyncGenerator<readonly Row[]> {
   for (let from = 0; from < rows.length; from += SLICE_ROWS) {
     if (from > 0) await setImmediate();

@@ -26,7 +26,7 @@ it("opens once for all who wait, and closes a connection that nobody has used fo
   ]);
   expect([same, other.name]).toEqual([first, "busy"]);
 
-  // One that is given up stays open for those who still use it.
+  // A dropped connection stays open while somebody still uses it.
   cache.drop("a");
   const next = await acquire("a", "next");
   cache.release(first);

@@ -1,6 +1,6 @@
 /**
- * Connections that are kept for reuse: callers of one key share one opening, and idle ones are closed. A
- * connection that is in use stays open, whatever becomes of its place here.
+ * Keeps open connections for reuse. Concurrent callers with the same key share one new connection.
+ * Idle connections are closed. A connection in use stays open, even if the cache has dropped it.
  */
 
 const SWEEP_MS = 60_000;
@@ -8,9 +8,9 @@ const MAX_IDLE_MS = 4 * 60 * 60 * 1_000;
 
 export interface ConnectionCacheOptions<Connection> {
   readonly logTag: string;
-  /** Never fails. */
+  /** Must not throw. */
   readonly close: (connection: Connection) => void;
-  /** Asked before a kept connection is given out. Any that it refuses is replaced. */
+  /** Called before a cached connection is reused. If the result is false, a new one replaces it. */
   readonly isUsable?: (connection: Connection, restedMs: number) => Promise<boolean>;
 }
 
@@ -37,14 +37,18 @@ export class ConnectionCache<Connection extends object> {
     return this.#opening.has(key);
   }
 
-  /** In use until `release`. An opening that fails leaves nothing behind. */
+  /**
+   * Returns a connection, which is in use until the caller calls `release`. If `connect` fails,
+   * nothing is cached.
+   */
   async acquire(key: string, connect: () => Promise<Connection>): Promise<Connection> {
     const opening =
       this.#opening.get(key) ??
       this.#reuseOrOpen(key, connect).finally(() => this.#opening.delete(key));
     this.#opening.set(key, opening);
     const entry = await opening;
-    if (entry.isClosed) return await this.acquire(key, connect); // its last user gave it up just now
+    // closed meanwhile, because its last user released it after a `drop`
+    if (entry.isClosed) return await this.acquire(key, connect);
     entry.users += 1;
     entry.lastUsed = Date.now();
     return entry.connection;
@@ -57,7 +61,7 @@ export class ConnectionCache<Connection extends object> {
     this.#closeIfOver(entry);
   }
 
-  /** Gives the connection to nobody else. It closes when its last user has released it. */
+  /** Removes the connection from the cache. It closes when its last user has released it. */
   drop(key: string): void {
     const entry = this.#kept.get(key);
     this.#kept.delete(key);

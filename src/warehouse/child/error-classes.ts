@@ -1,4 +1,7 @@
-/** Sorts whatever a driver fails with into the records that main knows. The vendors tell only by their texts. */
+/**
+ * Turns a driver's error into one of the error records that the main process knows. The warehouses
+ * show the kind of an error only in its text.
+ */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { QueryAuthError, QueryFailed } from "../../contract/desktop-contract/errors.ts";
 import { isBrowserSuppressed, QueryCancelled } from "../ipc-protocol.ts";

@@ -1,4 +1,7 @@
-/** BigQuery's REST calls. The driver never signs in: each call is given its access. */
+/**
+ * Calls BigQuery's REST API. This driver never signs in: every call gets its access token from the
+ * caller.
+ */
 import { Data } from "effect";
 import { isTransientStatus } from "../../../base/retry.ts";
 import { googleServices } from "../../google-services.ts";
@@ -12,10 +15,10 @@ export class BigQueryApiRequestError extends Data.TaggedError("BigQueryApiReques
   readonly status: number;
 }> {}
 
-/** The access of one piece of work. */
+/** The access token for one task, such as a query. */
 export interface GoogleAccess {
   token: string;
-  /** Gives another token than the one that was refused. */
+  /** Returns a new token in place of the one that BigQuery refused. */
   readonly renew?: (refused: string) => Promise<string>;
 }
 
@@ -24,7 +27,7 @@ export interface BigQueryRequest {
   readonly body?: unknown;
 }
 
-/** For the beginning of an answer. A large page takes its time. */
+/** Time limit for a response to begin. A large page may take longer to arrive completely. */
 export const ANSWER_LIMIT_MS = 30_000;
 
 export async function bigQueryApiFetch(
@@ -36,7 +39,7 @@ export async function bigQueryApiFetch(
   try {
     return await send(token, path, request);
   } catch (error) {
-    // It expires during a long job, and all the more while the computer sleeps.
+    // The token can expire during a long job or while the computer sleeps.
     if (!(error instanceof BigQueryApiRequestError) || error.status !== 401 || !renew) throw error;
     access.token = await renew(token);
     return await send(access.token, path, request);
@@ -51,7 +54,7 @@ export async function bigQueryJson<Answer>(
   return (await (await bigQueryApiFetch(access, path, request)).json()) as Answer;
 }
 
-/** Whether the same question can get its answer a little later: a connection broke, or the service was away. */
+/** Whether a retry can succeed: the connection broke, or BigQuery was busy or unavailable. */
 export const isTransientFailure = (error: unknown): boolean =>
   error instanceof BigQueryApiRequestError
     ? isTransientStatus(error.status)
@@ -74,12 +77,12 @@ async function send(
   }).finally(() => clearTimeout(timer));
   if (response.ok) return response;
   const { status } = response;
-  // By the first of these texts the failure is later known as one of the sign-in.
+  // `classifyBigQueryError` recognises a refused sign-in by the text "bigquery api 401".
   const opening = status === 401 ? "bigquery api 401" : `BigQuery API error (${status})`;
   throw new BigQueryApiRequestError({ message: `${opening}: ${await response.text()}`, status });
 }
 
-/** A path in which each value is encoded, so that none can add a segment or a parameter. */
+/** Builds an API path. Encodes each value, so that none can add a path segment or a parameter. */
 export const apiPath = (
   texts: TemplateStringsArray,
   ...values: readonly (string | number)[]

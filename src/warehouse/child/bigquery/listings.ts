@@ -1,4 +1,7 @@
-/** What the user can see on BigQuery: their projects, and the columns of one project's datasets. */
+/**
+ * Lists what the user can access on BigQuery: their projects, and the columns of all datasets in a
+ * project.
+ */
 import { logPrivateFailure } from "../../../base/log-private-failure.ts";
 import type {
   BigQueryProjectList,
@@ -65,7 +68,10 @@ export async function scanBigQuerySchema(
   return result;
 }
 
-/** One that cannot be read, such as one in another location, is left out. */
+/**
+ * Returns no columns for a dataset that cannot be read, for example because it is in another
+ * location.
+ */
 async function scanDataset(
   access: GoogleAccess,
   params: ScanParams,

@@ -1,4 +1,4 @@
-/** BigQuery's types, and its rows, in which every scalar is a text. */
+/** Converts BigQuery's types and rows. BigQuery sends every scalar as text. */
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 import { PgTypeOids } from "../../../shared/pg-type-oids.ts";
 import { mapRows } from "../../row-slices.ts";
@@ -6,7 +6,7 @@ import { isoOfSeconds, JSON_ARRAY_OID, typeOidLookup } from "../driver.ts";
 
 export interface BigQueryField {
   readonly name: string;
-  /** Of a repeated field: that of its elements. */
+  /** For a repeated field, the type of its elements. */
   readonly type: string;
   readonly mode?: string;
   readonly fields?: readonly BigQueryField[];
@@ -52,7 +52,10 @@ function decodeCell(value: unknown, field: BigQueryField | undefined): unknown {
   );
 }
 
-/** In a list or a record, which are stored as text, no column's type would later tell a time from a number. */
+/**
+ * Decodes a value inside a list or a record. These are stored as text without types, so a timestamp
+ * must become readable here.
+ */
 function decodeInner(value: unknown, field: BigQueryField): unknown {
   const decoded = decodeCell(value, field);
   return field.type === "TIMESTAMP" && typeof decoded === "string"
@@ -60,6 +63,9 @@ function decodeInner(value: unknown, field: BigQueryField): unknown {
     : decoded;
 }
 
-/** Of microseconds, as asked for, or of a float's seconds, such as "1.7E9". */
+/**
+ * Returns an ISO time. BigQuery sends microseconds, as requested, or seconds as a float, such as
+ * "1.7E9".
+ */
 export const isoOfTimestamp = (sent: string): string =>
   isoOfSeconds(/^-?\d+$/.test(sent) ? `${sent}E-6` : sent);

@@ -1,4 +1,4 @@
-/** What a user can choose from when they connect a Databricks workspace: warehouses, catalogs and schemas. */
+/** Lists the warehouses, catalogs and schemas that a user can choose in a Databricks workspace. */
 import { Data, Schema } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
 import { logPrivateFailure } from "../../../base/log-private-failure.ts";
@@ -129,8 +129,8 @@ function usableWarehouse(entry: ListedWarehouse): typeof DatabricksWarehouse.Typ
 }
 
 /**
- * A workspace that allows only the narrower sign-in keeps its catalogs from us. The list is then empty, and
- * the window lets the user type the name.
+ * Returns an empty list if the workspace allows only the sign-in with fewer rights, which cannot
+ * list catalogs. The window then lets the user type the name.
  */
 async function unlessLockedDown<Entry>(
   given: string,
@@ -162,7 +162,7 @@ async function unlessLockedDown<Entry>(
   return [];
 }
 
-/** Entries without a name are left out. */
+/** Lists catalogs or schemas. Leaves out entries without a name. */
 async function listUnityCatalog(
   member: "catalogs" | "schemas",
   query: Readonly<Record<string, string>>,
@@ -196,7 +196,10 @@ async function listUnityCatalog(
 
 type Listing = "warehouses" | "catalogs" | "schemas";
 
-/** Once more with a renewed token when this one is refused: by this computer's clock it can seem good. */
+/**
+ * Reads all pages. If the workspace refuses the token, tries once more with a renewed one: this
+ * computer's clock may be wrong, so that an expired token looks valid.
+ */
 async function listAll<Entry>(
   member: Listing,
   query: Readonly<Record<string, string>>,
@@ -212,7 +215,8 @@ async function listAll<Entry>(
   try {
     return await listPages(member, query, { ...request, accessToken });
   } catch (error) {
-    if (isRefusedToken(error)) await clearToken(request.host); // the next list has to ask the person
+    // The next call must then ask the user to sign in.
+    if (isRefusedToken(error)) await clearToken(request.host);
     throw error;
   }
 }

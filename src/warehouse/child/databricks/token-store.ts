@@ -1,22 +1,26 @@
-/** Where Databricks' library finds its token: in main. It reads and writes here at every request. */
+/** The token store of Databricks' library. The tokens themselves are in the main process. */
 import type OAuthPersistence from "@databricks/sql/dist/connection/auth/DatabricksOAuth/OAuthPersistence.js";
 import { isDatabricksWorkspaceHost } from "../../databricks-hosts.ts";
 import type { DatabricksStoredToken } from "../../ipc-protocol.ts";
 import { ensureAccessToken, persistToken, readToken } from "../auth-bridge-client.ts";
 
-/** Requests that follow each other so closely belong to one piece of work. */
+/** Requests with a shorter pause between them belong to the same task. */
 const SAME_WORK_MS = 30_000;
 
-/** For the one host of one client. */
+/** Creates the store for one client, which has a single host. */
 export function createTokenStore(): OAuthPersistence.default {
-  /** The access tokens that came from main, which need not go back there. */
+  /** Access tokens that came from the main process, and so need not be stored there again. */
   const known = new Set<string>();
-  /** A token that no keyring keeps. Without it every single request would need a sign-in. */
+  /**
+   * The token, if there is no keyring to store it. Without this variable, every request would need
+   * a sign-in.
+   */
   let unkept: { readonly token: DatabricksStoredToken; usedAt: number } | undefined;
 
   /**
-   * A library that is given nothing opens the browser itself, whatever the user has chosen. One that is given
-   * an expired token renews it beside main, and a refresh token may count only once.
+   * Never returns an expired token or none. Without a token, the library would open the browser
+   * itself, even if the user has forbidden it. With an expired one, it would renew the token
+   * without the main process, although a refresh token may work only once.
    */
   const signIn = async (host: string) => {
     if (unkept === undefined || Date.now() - unkept.usedAt > SAME_WORK_MS) {
@@ -35,7 +39,8 @@ export function createTokenStore(): OAuthPersistence.default {
       const needsMain = (stored?.hasExpired ?? true) && isDatabricksWorkspaceHost(host);
       const token = needsMain ? await signIn(host) : stored;
       if (token !== undefined) known.add(token.accessToken);
-      // The library's own class has private members, but it uses only these.
+      // The return type is a class of the library with private members, but the library uses only
+      // the members that we return.
       return token as Awaited<ReturnType<OAuthPersistence.default["read"]>>;
     },
     async persist(host, token: DatabricksStoredToken) {

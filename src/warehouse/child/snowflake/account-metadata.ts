@@ -1,4 +1,7 @@
-/** What a user can choose from when they connect a Snowflake account. What cannot be read is empty. */
+/**
+ * Lists a Snowflake account's warehouses, databases and roles, for users to choose from. A list
+ * that cannot be read is empty.
+ */
 import type { Connection } from "snowflake-sdk";
 import { errorMessage } from "../../../base/error-cause.ts";
 import type {
@@ -15,7 +18,7 @@ import type { SnowflakeRow } from "./sdk.ts";
 import { reopenSnowflakeSignIn } from "./sign-in.ts";
 import { runSnowflakeStatement } from "./statements.ts";
 
-/** Snowflake lets no OAuth session use them. */
+/** Snowflake does not allow these roles in OAuth sessions. */
 const OAUTH_BLOCKED_ROLES = new Set([
   "ACCOUNTADMIN",
   "ORGADMIN",
@@ -69,7 +72,7 @@ async function discover(connection: Connection): Promise<typeof SnowflakeMetadat
 const namesOf = (rows: readonly SnowflakeRow[]) =>
   rows.map((row) => cellText(row["name"])).filter((name) => name !== "");
 
-/** When it is not known which roles the user has, any may be tried. */
+/** If it is unknown which roles the user has, all count as available. */
 function roleStatus(name: string, available: readonly string[]): typeof SnowflakeRole.Type.status {
   if (available.length > 0 && !available.includes(name)) return "unavailable";
   return OAUTH_BLOCKED_ROLES.has(name) ? "oauth_blocked" : "available";

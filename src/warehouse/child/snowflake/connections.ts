@@ -1,4 +1,4 @@
-/** Signed-in connections to Snowflake, one for each account, warehouse, database and role. */
+/** Keeps signed-in connections to Snowflake, one for each account, warehouse, database and role. */
 import { mkdirSync } from "node:fs";
 import type { Connection } from "snowflake-sdk";
 import { errorMessage } from "../../../base/error-cause.ts";
@@ -18,12 +18,12 @@ import { connect, connectToSnowflake, destroyConnection } from "./sign-in.ts";
 const ACCOUNT_DOMAIN = ".snowflakecomputing.com";
 const OTHER_USER = "differs from the user tied to the access token";
 /**
- * After a longer rest a connection is asked whether it still works: the SDK calls it up until a request has
- * failed, and while the computer slept there was none.
+ * After a longer idle time, a connection is tested before it is used again. The SDK reports it as
+ * up until a request fails, and none is sent while the computer sleeps.
  */
 const MAX_REST_MS = 60_000;
 const ANSWER_LIMIT_MS = 10_000;
-/** No person signs in as quickly. */
+/** A faster sign-in must have used stored tokens, because no user is that quick. */
 const CACHED_SIGN_IN_MS = 2_000;
 
 export interface SnowflakeConnectionParams {
@@ -48,7 +48,7 @@ export function snowflakeConnectionKey({
   return [normalizeAccount(account), warehouse, database, role].join("|");
 }
 
-/** The caller releases it. */
+/** Returns a connection, which the caller must release. */
 export async function getSnowflakeConnection(
   params: SnowflakeConnectionParams,
 ): Promise<Connection> {
@@ -65,7 +65,7 @@ export async function getSnowflakeConnection(
 export const releaseSnowflakeConnection = (connection: Connection): void =>
   connections.release(connection);
 
-/** Statements that still run on it go on. */
+/** The next statement gets a new connection. Statements that run on the old one go on. */
 export const dropSnowflakeConnection = (key: string): void => connections.drop(key);
 
 export async function createSnowflakeConnection(
@@ -106,7 +106,7 @@ async function isUsable(connection: Connection, restedMs: number): Promise<boole
   }
 }
 
-/** Also renews a session that has expired. */
+/** Whether the connection still works. The test also renews an expired session. */
 const answers = (connection: Connection) =>
   withTimeLimit(ANSWER_LIMIT_MS, connection.isValidAsync()).catch(() => false);
 
@@ -168,7 +168,10 @@ async function openConnection(
   return connection;
 }
 
-/** When it fails, the only harm is another sign-in after the next start. */
+/**
+ * Asks Snowflake for the user's name, and stores it. If that fails, the user only has to sign in
+ * again after the next start.
+ */
 async function learnUsername(connection: Connection, account: string): Promise<void> {
   try {
     const { rows } = await execute(connection, { sqlText: "SELECT CURRENT_USER() AS USERNAME" });

@@ -1,6 +1,7 @@
 /**
- * Where the SDK keeps its tokens: in main. Their keys name the user, so at a first sign-in the SDK has no
- * key to give. Those tokens are captured, and stored once the warehouse has said who signed in.
+ * The token store of Snowflake's SDK, which keeps the tokens in the main process. The SDK's keys
+ * contain the user's name, which is unknown at the first sign-in, so it then stores tokens without
+ * a key. We capture these, and store them once Snowflake has told us the name.
  */
 import { AsyncLocalStorage } from "node:async_hooks";
 import {
@@ -9,7 +10,7 @@ import {
   snowflakeCredWrite,
 } from "../auth-bridge-client.ts";
 
-/** In the order in which the SDK stores them. */
+/** The kinds of tokens, in the order in which the SDK stores them. */
 const TOKEN_KINDS = [
   "OAUTH_AUTHORIZATION_CODE_ACCESS_TOKEN",
   "OAUTH_AUTHORIZATION_CODE_REFRESH_TOKEN",
@@ -24,18 +25,25 @@ export const credentialManager = {
     else captureList.getStore()?.push(value);
   },
   remove: async (key: string | null) => {
-    // The SDK gives up a refresh token after any failure, also a passing one. A new sign-in replaces it.
+    // Keep refresh tokens: the SDK removes one after any failure, even a temporary one. A new
+    // sign-in replaces it.
     if (key && !key.includes("REFRESH_TOKEN")) await snowflakeCredRemove(key);
   },
 };
 
-/** Nothing is captured for a sign-in that the SDK has joined to another of the same account. */
+/**
+ * Returns the result of `signIn`, and the tokens that it stored without a key. There are none if
+ * the SDK has joined it to another sign-in to the same account.
+ */
 export async function captureTokens<A>(signIn: () => Promise<A>): Promise<[A, readonly string[]]> {
   const captured: string[] = [];
   return [await captureList.run(captured, signIn), captured];
 }
 
-/** Under the keys by which the SDK will look for them. From its version 3.2 on these are others. */
+/**
+ * Stores captured tokens under the keys that the SDK will look for. From version 3.2 on, the SDK
+ * uses other keys.
+ */
 export async function replayTokens(
   host: string,
   username: string,

@@ -1,4 +1,4 @@
-/** As which user each account was signed in to. Without the name the SDK cannot find the stored tokens. */
+/** Stores the user name for each Snowflake account. The SDK needs it to find the stored tokens. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Data } from "effect";

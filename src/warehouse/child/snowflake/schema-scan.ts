@@ -1,4 +1,4 @@
-/** The columns of a Snowflake database, schema by schema. */
+/** Lists the columns of a Snowflake database, schema by schema. */
 import { Data } from "effect";
 import { logPrivateFailure } from "../../../base/log-private-failure.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
@@ -17,7 +17,7 @@ import type { SnowflakeRow } from "./sdk.ts";
 import { runSnowflakeStatement } from "./statements.ts";
 
 const SCHEMAS_AT_ONCE = 10;
-/** A SHOW statement gives no more: for a longer list it fails, or ends there. */
+/** The most rows that SHOW statements return. A longer list is cut off, or the statement fails. */
 const MAX_SHOWN_ROWS = 10_000;
 
 export class InvalidSnowflakeIdentifierError extends Data.TaggedError(
@@ -81,11 +81,11 @@ async function scan(
   return result;
 }
 
-/** With the names of SHOW COLUMNS for its columns and for the types. */
+/** Lists columns like SHOW COLUMNS, with the same names for the result's columns and the types. */
 const columnsStatement = (prefix: string, schema: string) =>
   `SELECT table_schema AS schema_name, table_name, column_name, DECODE(data_type, 'NUMBER', 'FIXED', 'FLOAT', 'REAL', data_type) AS data_type FROM ${prefix}INFORMATION_SCHEMA.COLUMNS WHERE table_schema = '${schema}' ORDER BY table_name, ordinal_position`;
 
-/** The name goes into a statement without quotes. */
+/** Returns the name if it is a plain identifier, because it goes into SQL without quotes. */
 function identifier(kind: "database" | "schema", name: string): string {
   if (/^[A-Za-z0-9_$]+$/.test(name.trim())) return name.trim();
   throw new InvalidSnowflakeIdentifierError({
@@ -103,7 +103,7 @@ function filterSchemas(
     .filter((name) => !unwanted.some((pattern) => pattern.test(name)));
 }
 
-/** `*` and `?` are the only wildcards. */
+/** Turns a pattern into a regular expression. Only `*` and `?` are wildcards. */
 function patternTest(pattern: string): RegExp {
   const source = pattern.replace(/\*+|[^]/gu, (part) =>
     part.startsWith("*") ? ".*" : part === "?" ? "." : RegExp.escape(part),
@@ -120,7 +120,7 @@ function scannedColumn(row: SnowflakeRow): ScannedColumn {
   };
 }
 
-/** Snowflake describes a type as JSON, such as `{"type":"FIXED","precision":38}`. */
+/** Reads the name from Snowflake's description of a type: `{"type":"FIXED","precision":38}`. */
 function typeName(described: unknown): string {
   try {
     const description: unknown = typeof described === "string" ? JSON.parse(described) : described;

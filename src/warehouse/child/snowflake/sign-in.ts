@@ -1,4 +1,4 @@
-/** One attempt to connect to Snowflake. The SDK runs the OAuth flow, and main opens the browser for it. */
+/** Connects to Snowflake. The SDK runs the OAuth flow, and the main process opens the browser. */
 import { Data } from "effect";
 import type { Connection, ConnectionOptions } from "snowflake-sdk";
 import { errorMessage } from "../../../base/error-cause.ts";
@@ -7,9 +7,12 @@ import { openAuthBrowser } from "../auth-bridge-client.ts";
 import { loadSnowflakeSdk } from "./sdk.ts";
 
 const GIVE_UP_MS = 2_000;
-/** So long a person may take. The SDK's own limit is two minutes. */
+/** Time limit for the user to finish signing in. The SDK's default is two minutes. */
 const SIGN_IN_MS = 300_000;
-/** A page that is closed by mistake can be had again, but not by every click of an impatient person. */
+/**
+ * How soon the sign-in page may be opened again. The user may have closed it by mistake, but should
+ * not get a new page with every click.
+ */
 const REOPEN_AFTER_MS = 20_000;
 
 export class SnowflakeOAuthConnectionError extends Data.TaggedError(
@@ -18,13 +21,16 @@ export class SnowflakeOAuthConnectionError extends Data.TaggedError(
 
 interface Attempt {
   readonly account: string;
-  /** The page that waits for the person. */
+  /** The sign-in page that is open in the browser. */
   page?: { readonly url: string; openedAt: number };
-  /** Why no browser opened. */
+  /** The reason, if no browser was opened. */
   refusal?: unknown;
 }
 
-/** The SDK joins the simultaneous sign-ins of an account into one flow, so a refusal concerns them all. */
+/**
+ * All sign-ins that are running. The SDK combines those to the same account into one flow, so if no
+ * browser opens, they all fail.
+ */
 const attempts = new Set<Attempt>();
 
 export async function connectToSnowflake(
@@ -37,7 +43,7 @@ export async function connectToSnowflake(
     ...options,
     browserActionTimeout: SIGN_IN_MS,
     openExternalBrowserCallback: (url) => {
-      // A reconnect may use the stored tokens, and no more.
+      // A reconnect may use stored tokens, but must not open the browser.
       if (!attempts.has(attempt)) throw new Error("The stored sign-in is no longer valid");
       attempt.page = { url, openedAt: Date.now() };
       openBrowser(url).catch(async (refusal: unknown) => {
@@ -54,7 +60,7 @@ export async function connectToSnowflake(
     await Promise.race([connected, refused.promise]);
     return connection;
   } catch (error) {
-    // It cannot be destroyed before it is up, and it may still come up.
+    // The connection may still come up, and only then can it be destroyed.
     connected.then(
       () => destroyConnection(connection, "failed OAuth"),
       () => {},
@@ -70,16 +76,16 @@ export async function connectToSnowflake(
   }
 }
 
-/** For a person who tries again in the window: the page may have been closed. */
+/** Opens the sign-in page again for a user who tries again, because they may have closed it. */
 export function reopenSnowflakeSignIn(account: string): void {
   for (const { account: waiting, page } of attempts) {
     if (waiting !== account || !page || Date.now() - page.openedAt < REOPEN_AFTER_MS) continue;
     page.openedAt = Date.now();
-    openBrowser(page.url).catch(() => {}); // logged, and the page that is open already may still be used
+    openBrowser(page.url).catch(() => {}); // already logged, and the first page may still be open
   }
 }
 
-/** The SDK tells most failures to the callback, and rejects with the rest. */
+/** The SDK reports most connection errors to the callback, and rejects with the others. */
 export const connect = (connection: Connection) =>
   new Promise<void>((resolve, reject) => {
     connection.connectAsync((error) => (error ? reject(error) : resolve())).catch(reject);
@@ -107,8 +113,9 @@ async function openBrowser(url: string): Promise<void> {
 }
 
 /**
- * Answers in place of the browser that never opened. Otherwise the SDK would wait two minutes for it, and
- * so would every sign-in to that account which begins in this time.
+ * Ends the SDK's OAuth flow with an error, in place of the browser that did not open. Otherwise the
+ * SDK would wait for the browser until the time limit, and so would every new sign-in to the
+ * account.
  */
 async function endFlow(authorizationUrl: string): Promise<void> {
   const callback = new URL(authorizationUrl).searchParams.get("redirect_uri");

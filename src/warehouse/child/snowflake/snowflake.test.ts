@@ -271,7 +271,8 @@ describe("Snowflake, through its own SDK", () => {
     }
     expect(snowflake.statements.join()).not.toMatch(/DROP|x-y|SCHEMA SHOP.INFORMATION/);
 
-    // Only a query is ever "cancelled"; and after this text the connection is not used again.
+    // Only queries can be cancelled, so this scan counts as failed. The text also mentions an
+    // expired token, so the connection is not used again.
     const sessions = snowflake.sessions;
     for (const _ of [1, 2]) {
       expect(await failureOf(host.executeSnowflakeSchemaScan({ account: "acme" }))).toEqual({

@@ -1,13 +1,19 @@
-/** Reads semi-structured values. Snowflake sends JSON, with some words among it that are none, or XML. */
+/**
+ * Parses Snowflake's semi-structured values. They arrive as XML, or as JSON that can contain words
+ * such as `undefined`.
+ */
 import { createRequire } from "node:module";
 import { parseExactJson } from "../../parquet/exact-number.ts";
 
-/** Texts, and what Snowflake writes among JSON without being JSON, such as for SQL's null in a list. */
+/**
+ * Finds strings, and the words that are not valid JSON. Snowflake sends `undefined`, for example,
+ * for a NULL in a list. Strings are matched so that words inside them stay.
+ */
 const TEXT_OR_FOREIGN = /"[^"\\]*(?:\\.[^"\\]*)*"?|undefined|NaN|-?Infinity/g;
-/** Such as "007". */
+/** Matches texts that are not valid JSON numbers, such as "007". */
 const OTHER_THAN_JSON_NUMBER = /^(?!-?(?:0|[1-9]\d*)(?:\.\d+)?$)/;
 
-/** What cannot be read stays text. The SDK's own parser would run it as JavaScript. */
+/** Returns the text itself if it is not valid. The SDK's own parser would run it as JavaScript. */
 export function parseVariant(text: string): unknown {
   try {
     return /^\s*</.test(text) ? parseXml(text) : parseJson(text);
@@ -32,7 +38,7 @@ function parseXml(text: string): unknown {
   return (readXml ??= loadXmlReader())(text);
 }
 
-/** With the SDK's library. The SDK itself leaves out all attributes, and makes 7 of "007". */
+/** Uses the SDK's XML library, but keeps attributes, and "007" as text. The SDK makes it 7. */
 function loadXmlReader(): (text: string) => unknown {
   const requireInSdk = createRequire(createRequire(import.meta.url).resolve("snowflake-sdk"));
   const { XMLParser, XMLValidator } = requireInSdk("fast-xml-parser");
