@@ -1,4 +1,7 @@
-/** Main's end of the auth bridge: it keeps the tokens and opens the browser for the warehouse process. */
+/**
+ * The main process's end of the auth bridge. It stores the tokens, and opens the browser for the
+ * warehouse process.
+ */
 import { Context, Data, Effect, Layer, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import type { Desktop, Port, Stop } from "../../platform/desktop.ts";
@@ -19,7 +22,7 @@ import {
 } from "../ipc-protocol.ts";
 import { openSnowflakeCredentials } from "./snowflake-credentials.ts";
 
-/** The sign-ins that run in main. Each rejects with its error record itself. */
+/** The sign-ins that run in the main process. Each rejects with its own error record. */
 export interface WarehouseSignIns {
   readonly ensureBigQueryAccessToken: (request: GoogleTokenRequest) => Promise<string>;
   readonly ensureDatabricksAccessToken: (
@@ -86,7 +89,8 @@ export function layerAuthBridgeOperations(
         throw new UnknownAuthBridgeOpError({ message: `Unknown auth-bridge op: ${op}` });
       }
       const known = op as AuthBridgeOp;
-      // Only a test: the message of a decoder would repeat the value, which can be a token.
+      // Check the arguments without decoding them. A decoder's error message would quote the value,
+      // which can be a token.
       if (
         !Schema.is<unknown, unknown, never>(AuthBridgeArguments[known] as Schema.Schema<unknown>)(
           args,
@@ -146,7 +150,7 @@ function openBridge(port: Port, operations: AuthBridgeOperations["Type"], open: 
 
 const isRequest = Schema.is(AuthBridgeRequest);
 
-/** With its cause: of a broken connection the message alone says only "fetch failed". */
+/** Adds the error's cause, because the message of a broken connection is only "fetch failed". */
 const describe = (error: unknown) => ({
   message: errorMessageWithCause(error),
   ...(error instanceof Error && { name: error.name }),

@@ -1,4 +1,4 @@
-/** Which warehouse process is running, which bridges are open, and whether another process may start. */
+/** Tracks the running warehouse process and the open auth bridges, and limits restarts. */
 import { Context, Data, Effect, Layer } from "effect";
 import { createRespawnLimit } from "../../contract/helper-transport/respawn-limit.ts";
 import type { HelperProcess, Stop } from "../../platform/desktop.ts";

@@ -1,4 +1,7 @@
-/** What the crash reports learn of a warehouse process that ended badly: its code and its last words. */
+/**
+ * Describes for crash reports how a warehouse process failed: its exit code, and the end of its
+ * error output.
+ */
 import { cutUrlParameters } from "../../base/log-redaction.ts";
 import type { HelperProcess } from "../../platform/desktop.ts";
 
@@ -12,7 +15,10 @@ export interface WarehouseChildExitReport {
   readonly stderrTail: string;
 }
 
-/** Waits for both the exit and the end of the error output, which come in either order. */
+/**
+ * Waits for the exit and for the end of the error output, which come in either order. Returns
+ * undefined if the process ended normally.
+ */
 export async function describeAbnormalExit(
   child: HelperProcess,
 ): Promise<WarehouseChildExitReport | undefined> {
@@ -31,7 +37,8 @@ function readTail(stream: HelperProcess["stderr"]): Promise<string> {
     if (stream === null) return resolve("");
     let tail = "";
     stream.setEncoding("utf8").on("data", (chunk: string) => {
-      // Before it is shortened: an address without its beginning would not be recognised later.
+      // Remove URL parameters before the text is cut. A URL without its start would not be
+      // recognised.
       tail = (tail + cutUrlParameters(chunk)).slice(-TAIL_LENGTH);
     });
     stream.once("end", () => resolve(tail)).once("close", () => resolve(tail));

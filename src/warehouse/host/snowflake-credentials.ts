@@ -1,6 +1,7 @@
 /**
- * The tokens of Snowflake's SDK, kept encrypted for the warehouse process. Keys are stored as hashes, since
- * they name account and user. Nothing here fails: without the file a user only has to sign in again.
+ * Stores the tokens of Snowflake's SDK in an encrypted file, for the warehouse process. Keys are
+ * stored as hashes, because they contain the names of the account and the user. Errors are only
+ * logged: without the file, the user just has to sign in again.
  */
 import { join } from "node:path";
 import { Option, Schema } from "effect";

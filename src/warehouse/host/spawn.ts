@@ -1,4 +1,4 @@
-/** Starts one warehouse process, relays what it prints and hands it a bridge of its own. */
+/** Starts a warehouse process, logs its output, and opens its auth bridge. */
 import { cutUrlParameters } from "../../base/log-redaction.ts";
 import {
   claimPrivateTemporaryFolder,
@@ -18,12 +18,12 @@ import {
 
 export interface SpawnOptions {
   readonly desktop: Pick<Desktop, "app" | "startHelper" | "createPortPair">;
-  /** The program of the warehouse process. */
+  /** The path of the warehouse process's program. */
   readonly script: string;
   readonly reportExit: (report: WarehouseChildExitReport) => void;
 }
 
-/** Throws when too many processes were started of late. */
+/** Throws if the process was restarted too often within the last minute. */
 export function spawnWarehouseChild(
   { desktop, script, reportExit }: SpawnOptions,
   lifecycle: WarehouseChildLifecycle["Type"],
@@ -47,7 +47,10 @@ export function spawnWarehouseChild(
   return child;
 }
 
-/** All of main's own, because the vendors' libraries take proxies and certificates from it. */
+/**
+ * Passes on all environment variables of the main process, because the vendors' libraries read
+ * proxies and certificates from them.
+ */
 function warehouseChildEnv(app: App): Record<string, string> {
   return {
     ...(process.env as Record<string, string>),

@@ -1,6 +1,7 @@
 /**
- * The warehouse process as main sees it: one function for each thing that it can do. The first call starts
- * the process, and one that dies is replaced. A call rejects with the error record itself.
+ * Lets the main process use the warehouse process: one function for each operation. The first call
+ * starts the process, and a new one replaces it if it dies. Each call rejects with the operation's
+ * own error record.
  */
 import { RpcClient, type RpcClientError } from "@effect/rpc";
 import { Cause, Context, Data, Effect, Layer, ManagedRuntime } from "effect";
@@ -35,9 +36,15 @@ import { layerWarehouseChildLifecycle, WarehouseChildLifecycle } from "./child-l
 import { type SpawnOptions, spawnWarehouseChild } from "./spawn.ts";
 
 const START_SECONDS = 30;
-/** A process that is only busy, as with its own start or a vendor's library on a slow computer, answers late. */
+/**
+ * How long the warehouse process may take to confirm a cancel. A busy process answers late, for
+ * example while it starts or loads a vendor's library on a slow computer.
+ */
 const CANCEL_ACK_SECONDS = 30;
-/** Calls in flight. With the default of one, a cancel would wait for its own query. */
+/**
+ * How many calls may run at the same time. With the default of one, a cancel would wait for the
+ * query that it should cancel.
+ */
 const MAX_CALLS = 1_000;
 
 export interface WarehouseHostOptions extends SpawnOptions {
@@ -53,12 +60,12 @@ let runtime:
   | ManagedRuntime.ManagedRuntime<WarehouseClient | WarehouseChildLifecycle, unknown>
   | undefined;
 
-/** Comes before all else here, and starts nothing. */
+/** Must be called before all other functions here. Does not start the process yet. */
 export function setUpWarehouseHost(options: WarehouseHostOptions): void {
   runtime = ManagedRuntime.make(layerWarehouseHost(options));
 }
 
-/** Starts the process ahead of its first use. Never fails. */
+/** Starts the process before it is needed. Never rejects. */
 export async function startWarehouseChild(): Promise<void> {
   try {
     const { pong, uptimeMs } = await call((child) =>
@@ -70,7 +77,7 @@ export async function startWarehouseChild(): Promise<void> {
   }
 }
 
-/** Ends the process. Later calls fail and start no other. */
+/** Ends the process. Later calls fail, and start no new one. */
 export async function disposeWarehouseHost(): Promise<void> {
   const disposed = runtime;
   runtime = undefined;
@@ -120,7 +127,10 @@ class WarehouseClient extends Context.Tag("WarehouseClient")<
   RpcClient.FromGroup<typeof WarehouseRpcGroup, RpcClientError.RpcClientError>
 >() {}
 
-/** Released from the top: the process is asked to end before its bridge closes and before any kill. */
+/**
+ * The layers are released from top to bottom. So the process is first asked to end, then its auth
+ * bridge closes, and only then is the process killed if it still runs.
+ */
 function layerWarehouseHost(options: WarehouseHostOptions) {
   const spawner = Effect.map(
     Effect.all([WarehouseChildLifecycle, AuthBridgeServer]),
@@ -143,11 +153,12 @@ async function call<A, E>(
   if (runtime === undefined) throw notRunning();
   const asked = Effect.flatMap(WarehouseClient, ask).pipe(Effect.mapError(helperFailure));
   return await runPromise(Effect.provide(asked, runtime)).catch((error: unknown) => {
-    throw Cause.isInterruptedException(error) ? notRunning() : error; // disposed meanwhile
+    // An interruption means that the host was disposed of during the call.
+    throw Cause.isInterruptedException(error) ? notRunning() : error;
   });
 }
 
-/** A process that does not answer a cancel is killed, and with it all of its queries. */
+/** Cancels a query. If the process does not answer, it is killed, which ends all its queries. */
 function cancel(
   warehouse: "Snowflake" | "BigQuery" | "Databricks",
   requestId: string,

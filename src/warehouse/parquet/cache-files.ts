@@ -1,4 +1,7 @@
-/** Puts a finished file into the local cache, where the window may be reading at any moment. */
+/**
+ * Copies a finished file into the local cache. The window may read there at any moment, so it never
+ * sees a part of the file.
+ */
 import { copyLinkFree } from "../../base/link-free-files.ts";
 import {
   LOCAL_CACHE_FOLDER_VARIABLE,
@@ -6,7 +9,10 @@ import {
   resolveLocalCacheKey,
 } from "../../contract/local-cache.ts";
 
-/** Main sets it for itself and for the warehouse process; empty elsewhere. */
+/**
+ * The folder of the local cache, or "" if the variable is not set. The main process sets it for
+ * itself and for the warehouse process.
+ */
 export const cacheRoot = (): string => process.env[LOCAL_CACHE_FOLDER_VARIABLE]?.trim() ?? "";
 
 export async function copyIntoCache(file: string, key: string): Promise<void> {
@@ -16,7 +22,8 @@ export async function copyIntoCache(file: string, key: string): Promise<void> {
     throw new LocalCachePathError({ message, key });
   }
   const target = resolveLocalCacheKey(root, key);
-  // A key such as "." names the folder itself, and the copy would be made beside it.
+  // Refuse a key such as ".", which names the cache folder itself. The copy would be written beside
+  // that folder.
   if (target === resolveLocalCacheKey(root, ".")) {
     throw new LocalCachePathError({ message: "Local cache key escapes cache root", key });
   }

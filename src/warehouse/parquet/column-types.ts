@@ -1,4 +1,4 @@
-/** Which Parquet column a PostgreSQL type OID gets, and what the database is handed for a value of it. */
+/** Maps PostgreSQL type OIDs to Parquet column types, and converts values for DuckDB. */
 import { plainText } from "../../base/error-cause.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { PgTypeOids } from "../../shared/pg-type-oids.ts";
@@ -49,7 +49,7 @@ function presentValueConverter(type: ColumnType): (value: unknown) => Cell {
   return ["DATE", "TIME", "TIMESTAMP", "TIMESTAMPTZ"].includes(type) ? toTimeText : toText;
 }
 
-/** What does not read as a number stays text, for the database to convert or refuse. */
+/** Text that is not a number stays text. DuckDB then converts or refuses it. */
 function toNumber(value: unknown): Cell {
   if (typeof value === "number") return value;
   if (typeof value === "string" || typeof value === "bigint") return exactNumber(String(value));
@@ -57,7 +57,7 @@ function toNumber(value: unknown): Cell {
   return Number.isNaN(number) ? plainText(value) : number;
 }
 
-/** JavaScript's form of a year after 9999, "+010000", is not the database's. */
+/** Removes the "+0" that JavaScript writes before a year after 9999. DuckDB cannot read it. */
 const toTimeText = (value: unknown) =>
   (value instanceof Date ? value.toISOString() : plainText(value)).replace(/^\+0*/, "");
 

@@ -1,9 +1,12 @@
-/** Numbers with more digits than JavaScript holds, kept to the last one. */
+/** Keeps all digits of numbers that are too long for JavaScript. */
 
-/** A double keeps any number of so many digits. */
+/** JavaScript's numbers are exact up to this many digits. */
 const EXACT_DIGITS = 15;
 
-/** The number, unless JavaScript would lose digits of it: then the text, which the database reads exactly. */
+/**
+ * Returns the number. If JavaScript would lose digits, returns the text, which DuckDB reads
+ * exactly.
+ */
 export function exactNumber(text: string): number | string {
   const value = Number(text);
   if (Number.isNaN(value)) return text;
@@ -13,7 +16,10 @@ export function exactNumber(text: string): number | string {
   return trimmed.replace(/\D/g, "").replace(/^0+/, "").length > EXACT_DIGITS ? text : value;
 }
 
-/** Like `JSON.parse`. A long number becomes a mark that `JSON.stringify` writes as it was read. */
+/**
+ * Like `JSON.parse`, but keeps the text of a number that is too long for JavaScript.
+ * `JSON.stringify` then writes it unchanged.
+ */
 export function parseExactJson(text: string): unknown {
   if (!/[\d.]{16}/.test(text)) return JSON.parse(text);
   return JSON.parse(text, (_key, value: unknown, { source = "" }: { source?: string } = {}) =>
@@ -21,7 +27,7 @@ export function parseExactJson(text: string): unknown {
   );
 }
 
-/** Like `JSON.stringify`, which refuses big integers. */
+/** Like `JSON.stringify`, but also writes bigint values. */
 export function exactJsonText(value: object): string {
   try {
     return JSON.stringify(value);

@@ -1,4 +1,6 @@
-/** Whether this desktop takes work from the cloud at all. It does, until the user says otherwise. */
+/**
+ * Stores whether this desktop accepts work from the cloud. It does until the user switches it off.
+ */
 import { preferenceFile } from "./preference-file.ts";
 
 const file = preferenceFile({

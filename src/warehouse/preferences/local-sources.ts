@@ -1,6 +1,7 @@
 /**
- * Which of an organisation's warehouse connections this desktop works for. One that is not listed counts
- * as enabled. These switches succeed the single one for auto-sync; the user is shown a notice about that.
+ * Stores for which of an organisation's warehouse connections this desktop does work. Connections
+ * that are not listed are enabled. These switches have replaced the single one for auto-sync, and
+ * the user sees a notice about the change.
  */
 import { Schema } from "effect";
 import {
@@ -30,7 +31,7 @@ export function isLocalDesktopSourceEnabled(orgId: string, databaseConfigId: str
   return file.read().sources.find((source) => keyOf(source) === key)?.enabled ?? true;
 }
 
-/** Auto-sync is off, and the user has not yet dismissed the notice. */
+/** Whether auto-sync is off and the user has not dismissed the notice yet. */
 export function isLegacyAutoSyncPaused(): boolean {
   return !file.read().legacyAutoSyncMigrationDismissed && !isAutoSyncEnabled();
 }
@@ -42,7 +43,7 @@ export function setLocalDesktopSourceEnabled({
 }: typeof LocalDesktopSourceStateSetInputSchema.Type): Promise<void> {
   return file.update((state) => {
     const changed = { orgId, databaseConfigId, enabled, updatedAt: new Date().toISOString() };
-    // Of several entries for one source, a map keeps the last at the place of the first.
+    // If a source has several entries, the map keeps the last one, at the position of the first.
     const sources = new Map([...state.sources, changed].map((source) => [keyOf(source), source]));
     return { ...state, sources: [...sources.values()] };
   });

@@ -1,6 +1,7 @@
 /**
- * A small JSON file in the user's data folder, read once and kept in memory. Changes run one after the
- * other, each from the result of the one before, and a crash leaves the old or the new file, never half.
+ * Keeps preferences in a small JSON file in the user's data folder, and in memory. Concurrent
+ * changes run one after the other, so that none is lost. After a crash the file is either the old
+ * or the new one, never half written.
  */
 import { readFileIfPresent } from "../../base/read-file-if-present.ts";
 import { replaceFile } from "../../base/replace-file.ts";
@@ -9,17 +10,20 @@ import { userDataPath } from "../application.ts";
 
 export interface PreferenceFile<Value> {
   path(): string;
-  /** Never fails: what cannot be read counts as the default. */
+  /** Returns the default if the file cannot be read. Never throws. */
   read(): Value;
-  /** Completes when the file is written and the listeners are told. A failed write changes nothing. */
+  /**
+   * Resolves after the file is written and the listeners are called. A failed write changes
+   * nothing.
+   */
   update(change: (previous: Value) => Value): Promise<void>;
   onChange(listener: (value: Value) => void): () => void;
 }
 
 export interface PreferenceOptions<Value> {
-  /** Of the file, without ".json". It is the tag of its log lines too. */
+  /** The name of the file without ".json". It is also the tag of its log lines. */
   readonly name: string;
-  /** Makes a value of whatever the file holds, and the default of an empty record. */
+  /** Turns the file's content, whatever it is, into a valid value. For `{}` that is the default. */
   readonly normalize: (stored: Readonly<Record<string, unknown>>) => Value;
   readonly onLoaded?: (path: string, value: Value) => void;
 }
@@ -64,7 +68,7 @@ export function preferenceFile<Value>(options: PreferenceOptions<Value>): Prefer
       return changed;
     },
     onChange(hear) {
-      const listener = { hear }; // the same function may listen twice
+      const listener = { hear }; // a new object, because the same function may be registered twice
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },

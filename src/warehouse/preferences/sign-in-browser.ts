@@ -1,4 +1,4 @@
-/** Whether the user has forbidden warehouse sign-ins to open their browser. */
+/** Stores whether the user has forbidden warehouse sign-ins to open the browser. */
 import { preferenceFile } from "./preference-file.ts";
 
 const file = preferenceFile({
@@ -12,7 +12,7 @@ export function isExternalAuthBrowserSuppressed(): boolean {
   return file.read().suppressed;
 }
 
-/** `source` names the asker in the log. */
+/** `source` says in the log who changed the setting. */
 export async function setExternalAuthBrowserSuppressed(
   suppressed: boolean,
   source = "internal",

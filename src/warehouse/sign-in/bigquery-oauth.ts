@@ -1,4 +1,4 @@
-/** Google's side of the BigQuery sign-in: the page in the browser, and the requests for tokens. */
+/** Signs the user in to BigQuery on Google's page in the browser, and requests tokens. */
 import { Schema } from "effect";
 import { buildSettings } from "../../contract/build-settings.ts";
 import { googleServices } from "../google-services.ts";
@@ -15,7 +15,7 @@ import { requestToken } from "./token-request.ts";
 export const BigQueryTokenSet = Schema.Struct({
   access_token: Schema.String,
   refresh_token: Schema.optional(Schema.String),
-  /** In milliseconds since the epoch. */
+  /** When the access token expires, in milliseconds since the epoch. */
   expiry_date: Schema.Number,
 });
 export type BigQueryTokenSet = typeof BigQueryTokenSet.Type;
@@ -42,7 +42,10 @@ const PORT = 39271;
 const CALLBACK_PATH = "/oauth2callback";
 const REDIRECT_URI = `http://127.0.0.1:${PORT}${CALLBACK_PATH}`;
 
-/** As Google knows this application. Fails in a build that has none. */
+/**
+ * Returns the OAuth client with which this application is registered at Google. Throws if the build
+ * has none.
+ */
 export function requireGoogleClient(): { client_id: string; client_secret: string } {
   const setting = (bundled: string, variable: string) =>
     bundled || buildSettings.isPackaged
@@ -76,7 +79,7 @@ export function runBigQueryOAuthFlow(purpose: SignInPurpose): Promise<BigQueryTo
   });
 }
 
-/** The refresh token stays the same. */
+/** Returns a new access token. The refresh token stays the same. */
 export async function refreshBigQueryToken(refreshToken: string): Promise<BigQueryTokenSet> {
   const tokens = await askGoogle("Token refresh", {
     refresh_token: refreshToken,

@@ -22,7 +22,7 @@ const CALLBACK = "http://127.0.0.1:39271/oauth2callback";
 let desktop: ScriptedDesktop;
 let log: () => string;
 let google: Route;
-/** What the person's browser showed at the end of each sign-in. */
+/** The page that the browser showed at the end of each sign-in. */
 let shown: Promise<string>[];
 beforeEach(holdSignInPorts, TURN_WAIT_MS);
 beforeEach(async () => {
@@ -107,7 +107,7 @@ it("asks nobody to sign in while Google is away: it uses what is still good, and
     );
     while (ended === undefined) {
       vi.advanceTimersByTime(500);
-      // So many rounds are more than enough for a request within this process.
+      // 50 rounds are more than enough for a request within this process.
       for (let round = 0; round < 50; round += 1) await new Promise(setImmediate);
     }
     return ended;

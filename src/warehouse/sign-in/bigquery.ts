@@ -1,4 +1,4 @@
-/** The user's BigQuery token, in an encrypted file of its own. */
+/** Keeps the user's BigQuery token in an encrypted file, and renews it. */
 import { rmSync } from "node:fs";
 import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
@@ -14,10 +14,16 @@ import {
 import { reopenSignInPage } from "./browser-callback.ts";
 import { createTokenSupply } from "./token-supply.ts";
 
-/** A stored token must outlast the work that it is asked for. */
+/**
+ * A stored token must be valid for at least this long, so that it does not expire during the work.
+ * Otherwise it is renewed first.
+ */
 const REUSE_MARGIN_MS = 1_800_000;
 
-/** The access token that BigQuery has last refused, whatever its expiry says: this computer's clock can be wrong. */
+/**
+ * The access token that BigQuery refused last. It counts as expired, whatever its expiry date says,
+ * because this computer's clock can be wrong.
+ */
 let refusedToken: string | undefined;
 
 export async function ensureBigQueryAccessToken({
@@ -52,7 +58,7 @@ const supply = createTokenSupply<BigQueryTokenSet, SignInPurpose>({
   },
   onJoin({ requestId }) {
     console.info("[bigquery-auth] Waiting for in-flight OAuth flow to complete");
-    if (requestId === undefined) reopenSignInPage("bigquery"); // a person tries again in the window
+    if (requestId === undefined) reopenSignInPage("bigquery"); // the user tries again in the window
   },
   refusedLine: "[bigquery-auth] Token refresh failed, will re-authenticate:",
 });
@@ -60,11 +66,14 @@ const supply = createTokenSupply<BigQueryTokenSet, SignInPurpose>({
 async function refreshCachedBigQueryToken(refreshToken: string): Promise<BigQueryTokenSet> {
   console.info("[bigquery-auth] Refreshing expired access token...");
   const tokens = await refreshBigQueryToken(refreshToken);
-  // Storing them would undo a sign-out that came meanwhile.
+  // Do not store the new token if the user has signed out meanwhile.
   return tokenFile().read()?.refresh_token === refreshToken ? keep(tokens) : tokens;
 }
 
-/** Without a keyring nothing is stored, and the token serves only those who wait for it now. */
+/**
+ * Stores a token and returns it. Without a keyring it is not stored, and only callers that are
+ * waiting now get it.
+ */
 function keep(tokens: BigQueryTokenSet): BigQueryTokenSet {
   try {
     tokenFile().update(() => tokens);

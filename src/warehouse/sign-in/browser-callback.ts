@@ -1,4 +1,7 @@
-/** A sign-in in the user's browser: opens its page, and serves the loopback address to which that leads back. */
+/**
+ * Signs the user in through their browser: opens the sign-in page, and serves the loopback address
+ * to which the browser is redirected at the end.
+ */
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import { hasErrorCode } from "../../base/error-cause.ts";
@@ -13,51 +16,55 @@ import type { WarehouseProvider } from "./request-contexts.ts";
 export interface BrowserSignIn<Token> {
   readonly port: number;
   readonly page: OpenAuthBrowserRequest;
-  /** Logged once the port is ours. */
+  /** Logged when the browser is opened. */
   readonly openingLine: string;
   readonly readCallback: (request: CallbackRequest) => Callback;
   readonly exchange: (code: string) => Promise<Token>;
-  /** What the person reads when the exchange fails. */
+  /** What the browser shows if the code cannot be exchanged for a token. */
   readonly exchangeFailedText: string;
-  /** `limit` reads like "5 minutes". */
+  /** Returns the error for a sign-in that takes too long. `limit` is a text such as "5 minutes". */
   readonly timeoutError: (limit: string) => Error;
 }
 
 export interface CallbackRequest {
-  /** Path and query. */
+  /** The path and query of the request. */
   readonly target: string;
-  /** The browser shows the answer to the person, in a tab of its own. */
+  /** True if the browser shows our response as a page. False if it loads an image, for example. */
   readonly isPage: boolean;
 }
 
 export type Callback =
   | { readonly kind: "code"; readonly code: string }
   | { readonly kind: "refused"; readonly error: Error; readonly text: string }
-  /** It does not come from the service that was asked. The sign-in goes on. */
+  /** The request does not come from the sign-in service. It is answered, but ends nothing. */
   | { readonly kind: "foreign"; readonly text: string }
-  /** Browsers ask for other things too, such as an icon. The sign-in goes on. */
+  /** Browsers request other things too, such as an icon. The sign-in goes on. */
   | { readonly kind: "stray"; readonly body: string };
 
-/** How long a person may take to finish signing in. */
+/** Time limit for the user to finish signing in. */
 const TIME_LIMIT_MINUTES = 5;
 
-/** A page that is closed by mistake can be had again, but not by every click of an impatient person. */
+/**
+ * How soon the sign-in page may be opened again. The user may have closed it by mistake, but should
+ * not get a new page with every click.
+ */
 const REOPEN_AFTER_MS = 20_000;
 
-/** By port. */
+/** The queue of sign-ins for each port. */
 const turns = new Map<number, Promise<void>>();
-/** The sign-ins that wait for a person, each with what opens its page again. */
+/** The sign-ins that wait for the user, each with a function that opens its page again. */
 const waiting = new Map<OpenAuthBrowserRequest, () => void>();
 
 /**
- * The first callback from the service ends it, whatever it says. Two workspaces lead back to the same
- * address, so a sign-in waits until the one before has ended.
+ * Opens the sign-in page, and returns the token. The first callback from the service ends the
+ * sign-in, whether it brings a code or an error. Sign-ins that use the same port, such as those to
+ * two Databricks workspaces, run one after the other.
  */
 export function signInThroughBrowser<Token>(signIn: BrowserSignIn<Token>): Promise<Token> {
   return oneAtATime(turns, signIn.port, () => serveSignIn(signIn));
 }
 
-/** For somebody who tries again: the page may have been closed. */
+/** Opens a sign-in page again for a user who tries again, because they may have closed it. */
 export function reopenSignInPage(provider: WarehouseProvider, host?: string): void {
   for (const [page, reopen] of waiting) {
     if (page.provider === provider && page.host === host) reopen();
@@ -65,8 +72,9 @@ export function reopenSignInPage(provider: WarehouseProvider, host?: string): vo
 }
 
 /**
- * Any web page can have the browser ask for a callback's address, as that of an image. What has this sign-in's
- * own state comes from the service. A refusal may lack it, and then counts only when the person sees it.
+ * Whether a callback comes from the sign-in service. Any web page can make the browser request this
+ * address, for example as an image. Only the service knows the `state` of this sign-in. Its errors
+ * may lack `state`, and then count only if the browser shows our response as a page.
  */
 export function isFromService(query: URLSearchParams, ownState: string, isPage: boolean): boolean {
   const state = query.get("state");
@@ -85,7 +93,8 @@ async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> 
       return void response.writeHead(404, { connection: "close" }).end(callback.body);
     }
     if (callback.kind === "foreign") return show(response, failurePage(callback.text));
-    // A reload shows the same page: a code can be exchanged only once.
+    // The code can be exchanged only once. So if the user reloads the page, it shows the first
+    // outcome.
     const outcome = (first ??= redeem(signIn, callback));
     Promise.all([once(response, "close"), outcome.page.then((page) => show(response, page))])
       .then(() => outcome.token)
@@ -101,7 +110,7 @@ async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> 
     openedAt = Date.now();
     timer.refresh();
     console.info(signIn.openingLine);
-    // Not awaited: the command that opens the browser can outlast the callback.
+    // Do not await this: the command that opens the browser can run for longer than the sign-in.
     openBrowser(signIn.page).catch(fail);
   };
   const explain = (error: Error) => {
@@ -119,7 +128,8 @@ async function serveSignIn<Token>(signIn: BrowserSignIn<Token>): Promise<Token> 
     clearTimeout(timer);
     waiting.delete(signIn.page);
     server.close();
-    // The browser keeps spare connections, and would send the next sign-in's callback to this server.
+    // Close idle connections too. The browser would reuse one for the next sign-in's callback,
+    // which would then reach this server.
     server.closeAllConnections();
   }
 }
@@ -134,7 +144,7 @@ async function openBrowser(page: OpenAuthBrowserRequest): Promise<void> {
 
 interface Outcome<Token> {
   readonly token: Promise<Token>;
-  /** Never fails. */
+  /** The page that the browser shows. Never rejects. */
   readonly page: Promise<string>;
 }
 
@@ -159,7 +169,7 @@ function show(response: ServerResponse, page: string): void {
 
 const failurePage = (text: string) => pageWith("Authentication failed", text);
 
-/** Both texts are our own: nothing of the request is repeated. */
+/** Returns an HTML page. Both texts must be our own, because they are not escaped. */
 const pageWith = (heading: string, text: string) => `<!doctype html>
 <html lang="en">
   <meta charset="utf-8" />

@@ -1,6 +1,7 @@
 /**
- * The one way from a warehouse sign-in to the user's browser. It stays shut for work that the user has
- * switched off. The address is never logged.
+ * Opens the user's browser for a warehouse sign-in. Every sign-in must use this function. It
+ * refuses if the user has switched off the browser, or the work that needs the sign-in. The address
+ * is secret, and never logged.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { warehouseApplication } from "../application.ts";
@@ -12,7 +13,7 @@ import {
 import { isExternalAuthBrowserSuppressed } from "../preferences/sign-in-browser.ts";
 import { type AuthRequestContext, findAuthRequestContext } from "./request-contexts.ts";
 
-/** A refusal is an answer; only a browser that cannot be opened is a failure. */
+/** Returns `opened: false` if the user does not allow it. Rejects only if opening fails. */
 export async function openExternalAuthBrowser(
   request: OpenAuthBrowserRequest,
 ): Promise<OpenAuthBrowserAnswer> {

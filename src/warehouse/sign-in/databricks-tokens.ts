@@ -1,4 +1,4 @@
-/** The user's Databricks tokens, one for each workspace, in one encrypted file. */
+/** Stores the user's Databricks tokens, one for each workspace, in one encrypted file. */
 import { Option, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
@@ -29,7 +29,10 @@ export function tokenViewOf(token: DatabricksStoredToken): DatabricksTokenView {
   return { ...token, expirationTime, hasExpired: expirationTime <= Math.floor(Date.now() / 1000) };
 }
 
-/** In seconds since the epoch. A token that is no JWT counts as expired. */
+/**
+ * Returns when a token expires, in seconds since the epoch. Returns 0, which counts as expired, if
+ * the token is no JWT.
+ */
 function expiryOf(accessToken: string): number {
   const claims = parseRecord(Buffer.from(accessToken.split(".")[1] ?? "", "base64").toString());
   return typeof claims?.["exp"] === "number" ? claims["exp"] : 0;

@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 
-/** What ties a callback, and the code in it, to the one sign-in that asked for it. */
+/** Creates the random values that tie a callback, and the code in it, to one sign-in. */
 export function createPkce() {
   const verifier = randomBytes(32).toString("base64url");
   return {

@@ -1,4 +1,4 @@
-/** The cloud's requests that are being worked on, so that a sign-in can be traced to the one that needs it. */
+/** Keeps the cloud's requests that are in progress, to find out which of them needs a sign-in. */
 import type { OpenAuthBrowserRequest } from "../ipc-protocol.ts";
 
 export type WarehouseProvider = OpenAuthBrowserRequest["provider"];
@@ -12,17 +12,20 @@ export interface AuthRequestContext {
   readonly host?: string | undefined;
 }
 
-/** Oldest first. */
+/** The requests in progress, oldest first. */
 const registered = new Set<AuthRequestContext>();
 
-/** Gives the function that removes exactly this registration. */
+/** Returns a function that removes exactly this registration. */
 export function registerAuthRequestContext(context: AuthRequestContext): () => void {
   const entry = { ...context };
   registered.add(entry);
   return () => void registered.delete(entry);
 }
 
-/** By request where one is named, else by host, else the provider's newest. */
+/**
+ * Finds a request by its id if that is given, else by its host if that is given. Otherwise returns
+ * the provider's newest request.
+ */
 export function findAuthRequestContext(
   provider: WarehouseProvider,
   requestId?: string,

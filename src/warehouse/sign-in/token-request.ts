@@ -1,17 +1,17 @@
-/** One request to the token endpoint of an OAuth service. No failure of it repeats a secret. */
+/** Requests a token from an OAuth service. Errors never quote the secrets in the request. */
 import { Option, Schema } from "effect";
 
 const TokenAnswer = Schema.Struct({
   access_token: Schema.NonEmptyString,
   refresh_token: Schema.optionalWith(Schema.String, { nullable: true }),
-  /** In seconds. */
+  /** How long the access token is valid, in seconds. */
   expires_in: Schema.optionalWith(Schema.Union(Schema.Number, Schema.NumberFromString), {
     nullable: true,
   }),
   scope: Schema.optionalWith(Schema.String, { nullable: true }),
 });
 
-/** Whoever waits for a token must hear of a service that does not answer. */
+/** Time limit for each request to a sign-in service, so that callers do not wait for ever. */
 export const SIGN_IN_REQUEST_MS = 30_000;
 const SECRET_FIELDS = ["refresh_token", "client_secret", "code", "code_verifier"];
 
@@ -24,7 +24,7 @@ export async function requestToken(
     method: "POST",
     headers: { "Content-Type": "application/x-www-form-urlencoded" },
     body: new URLSearchParams(form).toString(),
-    redirect: "manual", // it would carry the secrets to a host that nobody has checked
+    redirect: "manual", // a redirect would take the secrets to an unchecked host
     signal: AbortSignal.timeout(SIGN_IN_REQUEST_MS),
   });
   const text = await response.text();

@@ -1,6 +1,8 @@
 /**
- * How the token of a warehouse is found: stored, else renewed, else from a sign-in that all share. Only a
- * refusal leads to a page in the browser: a service that is away comes back, and nobody may be there to sign in.
+ * Finds a valid token for a warehouse: the stored one, a renewed one, or one from a new sign-in,
+ * which concurrent callers share. If the service refuses to renew the token, the sign-in page
+ * opens. If the service is only unavailable, no page opens, because the user may not be there to
+ * sign in.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isTransientStatus, retry } from "../../base/retry.ts";
@@ -8,30 +10,30 @@ import { isObjectRecord } from "../../base/untyped-values.ts";
 import { SIGN_IN_REQUEST_MS } from "./token-request.ts";
 
 export interface TokenSource<Token, Purpose> {
-  /** Read anew each time, since others change it too. */
+  /** Reads the stored token. Called each time, because other code changes it too. */
   readonly stored: () => Token | undefined;
-  /** An ageing one is still accepted, but serves only when it cannot be renewed. */
+  /** An "ageing" token is still valid, but is used only if it cannot be renewed. */
   readonly ageOf: (token: Token) => "fresh" | "ageing" | "expired";
-  /** Gives the next token, and stores it. Undefined when this one cannot be renewed. */
+  /** Returns a new token, and stores it. Returns undefined if the given one cannot be renewed. */
   readonly renew: (token: Token) => Promise<Token> | undefined;
-  /** Gives the token of a person who signs in, and stores it. */
+  /** Lets the user sign in. Returns the new token, and stores it. */
   readonly signIn: (purpose: Purpose) => Promise<Token>;
-  /** Hears of those who come while somebody is asked to sign in. */
+  /** Called when another caller needs the token while the user is already asked to sign in. */
   readonly onJoin: (purpose: Purpose) => void;
-  /** What the log says before the reason of a refusal. */
+  /** The start of the log line for a refused renewal. The reason follows. */
   readonly refusedLine: string;
 }
 
 export interface TokenSupply<Token, Purpose> {
   readonly ensure: (purpose: Purpose) => Promise<Token>;
-  /** Without a sign-in, and only once. Undefined when there is nothing to renew. */
+  /** Renews the token without a sign-in or retries. Returns undefined if that is impossible. */
   readonly renewed: () => Promise<Token | undefined>;
 }
 
-/** So long an address that does not answer is asked again. */
+/** How long a renewal is retried while the service does not respond. */
 const RENEWAL_MS = 60_000;
 
-/** For one account. */
+/** Creates the token supply of one account. */
 export function createTokenSupply<Token, Purpose>(
   source: TokenSource<Token, Purpose>,
 ): TokenSupply<Token, Purpose> {
@@ -43,7 +45,7 @@ export function createTokenSupply<Token, Purpose>(
     const token = stored();
     return token !== undefined && ageOf(token) === "fresh" ? token : undefined;
   };
-  /** Joined, because a vendor may accept each refresh token only once. */
+  /** Concurrent callers share one renewal, because a refresh token may work only once. */
   const renewed = () =>
     (renewing ??= renewNow().finally(() => {
       renewing = undefined;
@@ -53,7 +55,7 @@ export function createTokenSupply<Token, Purpose>(
     return freshToken() ?? (token && (await renew(token)));
   };
 
-  /** Undefined when only a sign-in helps. */
+  /** Returns undefined if only a sign-in can help. */
   const renewedIfPossible = async () => {
     const token = stored();
     const spare = token !== undefined && ageOf(token) === "ageing" ? token : undefined;
@@ -65,7 +67,7 @@ export function createTokenSupply<Token, Purpose>(
       const reason = errorMessageWithCause(error);
       if (isRefusal(error)) {
         console.warn(source.refusedLine, reason);
-        return freshToken(); // somebody may have signed in meanwhile
+        return freshToken(); // the user may have signed in meanwhile
       }
       if (spare === undefined) throw error;
       console.warn("[warehouse-auth] Using a token that could not be renewed:", reason);
@@ -86,7 +88,7 @@ export function createTokenSupply<Token, Purpose>(
   };
 }
 
-/** What the service itself says against a token. Anything else can pass. */
+/** Whether the service has refused the token. Any other error may be temporary. */
 function isRefusal(error: unknown): boolean {
   const status = isObjectRecord(error) ? error["status"] : undefined;
   return typeof status === "number" && status >= 400 && !isTransientStatus(status);

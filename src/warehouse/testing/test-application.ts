@@ -1,4 +1,4 @@
-/** The application around the work from the cloud, for one test. */
+/** Sets up the application that the warehouse folder needs, for one test. */
 import { inspect } from "node:util";
 import { onTestFinished, vi } from "vitest";
 import { setUpWarehouseApplication, type WarehouseApplication } from "../application.ts";
@@ -17,7 +17,7 @@ export const IDENTITY: CloudIdentity = {
   zeroCacheUrl: "https://sync.example",
 };
 
-/** Gives all that has been logged so far. The desktop ends with the test. */
+/** Returns a function that returns the log so far. Disposes of the desktop after the test. */
 export function setUpTestWarehouseApplication(
   desktop: WarehouseApplication["desktop"] & Disposable,
   parts: Partial<WarehouseApplication> = {},
@@ -46,7 +46,10 @@ export function setUpTestWarehouseApplication(
   return () => lines.join("\n");
 }
 
-/** Signs in to a product API that says "ok", except where `answers` has a function for the procedure. */
+/**
+ * Signs in to a fake product API. It answers each call with the function for that procedure in
+ * `answers`, or else with "ok".
+ */
 export function signInToScriptedApi(
   answers: Record<string, (input: any) => unknown> = {},
   identity: Partial<CloudIdentity> = {},
@@ -63,10 +66,11 @@ export function signInToScriptedApi(
   };
   signIn(identity);
   onTestFinished(() => {
-    enterSession({ ...IDENTITY, userId: "nobody" }); // ends what still waits for the one before
+    // Ends work that still waits for the previous user.
+    enterSession({ ...IDENTITY, userId: "nobody" });
     leaveSession();
   });
-  /** Of the procedures whose name ends so. */
+  /** Returns the calls of procedures whose path ends with `name`. */
   const callsOf = (name: string) => calls.filter(({ path }) => path.endsWith(name));
   const inputsOf = (name: string) => callsOf(name).map(({ input }) => input);
   return { answers, signIn, callsOf, inputsOf };

@@ -1,7 +1,7 @@
 /**
- * Gives the pending agents their turn, two at a time and oldest first. An agent that has had it is on
- * cool-down until the cloud asks for another turn, so one that fails at once is not tried without end.
- * Only one that could not be claimed has not had its turn, and is tried again after a while.
+ * Starts the pending background agents, two at a time and oldest first. After its run, an agent is
+ * on cooldown until the cloud asks for another turn, so one that fails at once is not restarted for
+ * ever. Only an agent that could not be claimed is tried again after a while.
  */
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
 import type { PickUpOutcome } from "../connection/product-api.ts";
@@ -9,21 +9,21 @@ import { RetryTimer } from "../connection/retry-timer.ts";
 import { type AgentRow, checkLocalExecutionEligibility } from "./eligibility.ts";
 
 export interface DispatcherOptions {
-  /** The agent's whole run. */
+  /** Runs one agent to its end. */
   readonly run: (row: AgentRow) => Promise<PickUpOutcome>;
   readonly listPending: () => readonly AgentRow[];
   readonly isAutoSyncEnabled: () => boolean;
   readonly devWorktree?: string | undefined;
-  /** After this time a run's slot is free again, even if the run has not ended. */
+  /** How long a run may hold its slot. After that another agent may start in its place. */
   readonly ceilingMs?: number;
   readonly log?: Pick<Console, "info" | "warn" | "error">;
 }
 
 export interface BackgroundAgentDispatcher {
-  /** Takes all pending agents. */
+  /** Must be called with all pending agents whenever they change. */
   readonly onRows: (rows: readonly AgentRow[]) => void;
   readonly inFlight: () => string[];
-  /** Runs that have begun go on. */
+  /** Starts no more agents. Running agents go on. */
   readonly dispose: () => void;
 }
 
@@ -36,18 +36,21 @@ export function createBackgroundAgentDispatcher(
 ): BackgroundAgentDispatcher {
   const { run, listPending, isAutoSyncEnabled, devWorktree } = options;
   const { ceilingMs = CEILING_MS, log = console } = options;
-  /** The agents that hold a slot, each with the timer of its ceiling. */
+  /** The running agents, each with the timer that frees its slot after `ceilingMs`. */
   const processing = new Map<string, NodeJS.Timeout>();
-  /** The turn that each agent has had. */
+  /** The agents on cooldown, each with the turn that it has run. */
   const cooldowns = new Map<string, string | null>();
-  /** Those of them that could not be claimed. */
+  /** The agents on cooldown that could not be claimed. They are tried again. */
   const unclaimed = new Set<string>();
   const retries = new RetryTimer();
-  /** Until the next claim of another desktop lapses: it may have crashed, and no row changes then. */
+  /**
+   * Fires when the next claim of another desktop expires. That desktop may have crashed, and then
+   * no row changes that would make us look again.
+   */
   let nextLapse: NodeJS.Timeout | undefined;
   let isDisposed = false;
 
-  /** "dispatch", or the reason against it. */
+  /** Returns "dispatch", or the reason why the agent must not start now. */
   function decide(row: AgentRow) {
     const eligibility = checkLocalExecutionEligibility(row, devWorktree);
     if (!eligibility.eligible) return eligibility.reason;
@@ -68,7 +71,8 @@ export function createBackgroundAgentDispatcher(
       clearTimeout(processing.get(id));
       processing.delete(id);
       if (isDisposed) return;
-      // One that has left the list comes back only when the cloud hands it out again.
+      // An agent that is no longer pending needs no cooldown. It returns only if the cloud hands it
+      // out again.
       if (isStillPending(row, listPending())) cooldowns.set(id, turnOf(row));
       const next = listPending().find((waiting) => decide(waiting) === "dispatch");
       if (next !== undefined) dispatch(next);

@@ -1,7 +1,7 @@
-/** Whether a pending agent is one for this desktop to run now. */
+/** Decides whether this desktop may run a pending background agent now. */
 import { isPlainRecord } from "../../../base/untyped-values.ts";
 
-/** What is read of a row of the synced table `agents`. */
+/** The columns that we read from the synced table `agents`. */
 export interface AgentRow {
   readonly id: string;
   readonly status?: string | null;
@@ -24,7 +24,7 @@ export type Eligibility =
   | {
       readonly eligible: false;
       readonly reason: "claimed-by-another-client";
-      /** Until the claim lapses, unless it is renewed. */
+      /** How long until the other desktop's claim expires, unless that desktop renews it. */
       readonly forMs: number;
     };
 
@@ -43,7 +43,7 @@ export function checkLocalExecutionEligibility(row: AgentRow, devWorktree?: stri
   if (now - (timeOf(requestedAt) ?? createdAt ?? now) > PICKUP_WINDOW_MS) {
     return { eligible: false, reason: "past-pickup-window" };
   }
-  // The row does not say whose claim it is, so this desktop's own counts too.
+  // The row does not say which desktop claimed the agent. So this desktop's own claim counts too.
   const forMs = (timeOf(claimedAt) ?? -Infinity) + CLAIM_HOLDS_MS - now;
   if (forMs > 0) return { eligible: false, reason: "claimed-by-another-client", forMs };
   return (typeof meantFor === "string" ? meantFor : undefined) === devWorktree

@@ -1,4 +1,7 @@
-/** Claims a pending agent and runs it. Whatever ends this before the claim leaves the agent to the cloud. */
+/**
+ * Claims a pending background agent and runs it. If something fails before the claim, the agent
+ * stays with the cloud.
+ */
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
 import { warehouseApplication } from "../../application.ts";
 import {
@@ -11,7 +14,7 @@ import { type CloudSession, currentSession } from "../connection/session.ts";
 import type { AgentRow } from "./eligibility.ts";
 import { type BackgroundRun, runBackgroundAgentLocally } from "./run.ts";
 
-/** Never fails. */
+/** Claims and runs the agent. Never rejects: errors are logged. */
 export async function runPendingBackgroundAgent(agent: AgentRow): Promise<PickUpOutcome> {
   const session = currentSession();
   if (session === undefined) return "over";
@@ -29,7 +32,7 @@ export async function runPendingBackgroundAgent(agent: AgentRow): Promise<PickUp
   }
 }
 
-/** Fails only when the product API gives no answer. */
+/** Rejects only if the product API does not respond. */
 async function claimAgent(
   agent: AgentRow,
   session: CloudSession,
@@ -39,7 +42,7 @@ async function claimAgent(
     console.warn(`[desktop-zero] ${reason}`);
     return "over";
   };
-  // The server's start can take long enough for the user to leave this organisation.
+  // The user may switch to another organisation while the agent server starts.
   const hasLeft = () => session !== currentSession();
 
   const server = await warehouseApplication()
@@ -54,7 +57,8 @@ async function claimAgent(
   if (hasLeft()) return "over";
   const claim = await claimLocalExecution(session, id);
   if (claim === undefined) return leave(`Failed to claim background agent ${id}`);
-  if (!claim.claimed) return "still-waiting"; // another desktop was faster, but may crash
+  // Another desktop has claimed the agent, but may crash.
+  if (!claim.claimed) return "still-waiting";
 
   console.info(
     `[desktop-zero] Executing background agent ${id} with ${messages.length} initial message(s)`,

@@ -1,6 +1,6 @@
 /**
- * Runs a claimed agent as a turn of the local agent server, which saves the turn itself. This side only
- * keeps the claim alive, and tells the cloud that the agent runs or that its stream has failed.
+ * Runs a claimed background agent as a turn of the local agent server, which saves the turn itself.
+ * This file only renews the claim, and tells the cloud that the agent is running or has failed.
  */
 import { type IncomingMessage, request } from "node:http";
 import { text } from "node:stream/consumers";
@@ -15,7 +15,7 @@ export interface BackgroundRun {
   readonly agent: AgentRow;
   readonly messages: readonly AgentMessage[];
   readonly server: { readonly baseUrl: string; readonly authToken: string };
-  /** With the agent's own token. */
+  /** Where the agent reaches the cloud. `cliToken` is valid for this agent only. */
   readonly cloud: { readonly serverUrl: string; readonly cliToken: string; readonly orgId: string };
   readonly heartbeat: (agentId: string) => Promise<void>;
 }
@@ -39,12 +39,12 @@ const HEARTBEAT_MS = 30_000;
 const STATUS_REPORT_MS = 10_000;
 const TAG = "[background-agent-executor]";
 
-/** Of the whole process: a run outlasts the listener that began it. */
+/** The ids of running agents. Global, because a run can outlast the listener that started it. */
 const activeRuns = new Set<string>();
-/** The last user message that each agent was run with. By it the agent server knows the turn. */
+/** The id of the last user message that each agent was run for. It identifies the turn. */
 const lastPosted = new Map<string, string | undefined>();
 
-/** Fails only for an agent that the cloud has not handed to a desktop. */
+/** Rejects only if the cloud has not handed this agent to a desktop. */
 export async function runBackgroundAgentLocally(run: BackgroundRun): Promise<void> {
   const { id } = run.agent;
   if (activeRuns.has(id)) return;
@@ -57,7 +57,8 @@ export async function runBackgroundAgentLocally(run: BackgroundRun): Promise<voi
   activeRuns.add(id);
   const heartbeats = setInterval(beat, HEARTBEAT_MS);
   try {
-    // Before the turn, whose own report of its end must be the last word.
+    // Must be reported before the turn starts. The turn itself reports its end, which must be the
+    // last status.
     await markBackgroundAgentRunning(run);
     await streamTurn(run, JSON.stringify(turn));
     console.info(`${TAG} Agent ${id} stream completed`);
@@ -71,7 +72,10 @@ export async function runBackgroundAgentLocally(run: BackgroundRun): Promise<voi
   }
 }
 
-/** The cloud hands an agent out again for a new answer, where the server would repeat the old one. */
+/**
+ * Builds the request for a turn. If the cloud hands out an agent with the same question again, it
+ * wants a new answer. Without the trigger, the agent server would repeat the old one.
+ */
 function turnOf(run: BackgroundRun) {
   const { agent, messages } = run;
   const localAgentContext = localAgentContextOf(run);
@@ -93,15 +97,18 @@ function localAgentContextOf({ agent, cloud }: BackgroundRun) {
     flowId: agent.flowId ?? undefined,
     analyticalDatabaseId: localExecution["analyticalDatabaseId"] ?? undefined,
     additionalEnvVars: localExecution["envVars"] ?? undefined,
-    disableOpencodeQuestions: true, // nobody is there to answer
+    disableOpencodeQuestions: true, // no user is there to answer
   };
 }
 
-/** Giving up a silent stream does not end the turn; it only frees the agent's slot. */
+/**
+ * Starts the turn and reads its stream to the end. A silent stream is given up, which frees the
+ * agent's slot but does not end the turn.
+ */
 async function streamTurn(run: BackgroundRun, body: string): Promise<void> {
   const silence = new AbortController();
   let silentMs = 0;
-  // In steps, of which a sleep of the computer uses up only one.
+  // Silence is counted in steps. A sleep of the computer adds only one step, however long it is.
   const timer = setInterval(() => {
     silentMs += SILENCE_STEP_MS;
     if (silentMs < SILENCE_MS) return;
@@ -122,7 +129,7 @@ async function streamTurn(run: BackgroundRun, body: string): Promise<void> {
       timer.refresh();
     }
   } catch (error) {
-    // An abort looks like any broken connection.
+    // After an abort, the error looks like that of any broken connection.
     if (!silence.signal.aborted) throw error;
     const message = `Local agent stream stalled: no data for ${SILENCE_MS}ms`;
     throw new LocalAgentStreamStalledError({ message });
@@ -131,14 +138,14 @@ async function streamTurn(run: BackgroundRun, body: string): Promise<void> {
   }
 }
 
-/** Not with `fetch`, which gives up after five minutes of silence. */
+/** Uses `http.request`, because `fetch` gives up after five minutes of silence. */
 function postTurn(server: BackgroundRun["server"], body: string, signal: AbortSignal) {
   const headers = {
     "Content-Type": "application/json",
     Authorization: `Bearer ${server.authToken}`,
   };
   return new Promise<IncomingMessage>((answer, fail) => {
-    // A connection of its own: one that is kept for reuse may be closing just now.
+    // `agent: false` opens a new connection. A reused one may be closing at this moment.
     request(`${server.baseUrl}/stream`, { method: "POST", headers, signal, agent: false }, answer)
       .on("error", fail)
       .end(body);

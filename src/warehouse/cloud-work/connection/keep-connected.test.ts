@@ -29,7 +29,7 @@ it("connects ever more slowly while the cloud refuses, logs that once, and is qu
   expect([warn.mock.calls.length, info.mock.calls.length]).toEqual([2, 2]);
   expect(connect).toHaveBeenLastCalledWith({ auth: "fresh" });
 
-  // Refused at once, again and again: the good minute was long ago and counts no more.
+  // The connection is refused at once, several times. The stable minute before no longer counts.
   connect.mockResolvedValue();
   report({ name: "connecting" });
   vi.advanceTimersByTime(60_001);

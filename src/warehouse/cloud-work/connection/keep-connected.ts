@@ -1,12 +1,18 @@
-/** One refusal of the cloud stops the sync client for good. This connects it again, ever more slowly. */
+/**
+ * Reconnects the sync client, which stops for good when the cloud refuses it once. Waits longer
+ * after each refusal.
+ */
 import type { Zero } from "@rocicorp/zero";
 import type { OutageLog } from "./outage-log.ts";
 import { RetryTimer } from "./retry-timer.ts";
 
-/** A client whose queries the cloud refuses connects first and fails a moment later: that is no success. */
+/**
+ * How long a connection must last to count as successful. If the cloud refuses the client's
+ * queries, the client still connects first, and fails a moment later.
+ */
 const STABLE_AFTER_MS = 60_000;
 
-/** Gives the function that ends it. */
+/** Returns a function that stops reconnecting. */
 export function keepConnected(
   connection: Zero["connection"],
   freshToken: () => Promise<string>,
@@ -28,7 +34,7 @@ export function keepConnected(
     }
     connectedAt = undefined;
     if (name !== "error" && name !== "needs-auth") return;
-    // Without a token, the window's next one connects.
+    // If this fails, the next token from the window connects the client.
     const waitMs = retries.schedule(() => void connect().catch(() => {}));
     const when = waitMs === undefined ? "soon" : `in ${waitMs}ms`;
     log.failed("Sync stopped", `${name}; connecting again ${when}`);

@@ -1,11 +1,14 @@
-/** A log for what is tried again and again. A night without the cloud must not push out all else. */
+/**
+ * Logs the failures of repeated attempts, each kind once per outage. Otherwise a night without the
+ * cloud would push everything else out of the log.
+ */
 
 export class OutageLog {
-  /** The kinds of failure that the log has. */
+  /** The kinds of failure that were logged in this outage. */
   readonly #told = new Set<string>();
   #isAway = false;
 
-  /** Tells each kind of failure once. */
+  /** Logs a failure, unless its kind was already logged in this outage. */
   failed(kind: string, reason: string): void {
     if (this.#told.has(kind)) return;
     this.#told.add(kind);
@@ -19,7 +22,7 @@ export class OutageLog {
     console.info("[desktop-zero] Connected to the cloud again");
   }
 
-  /** The next failure belongs to another outage. */
+  /** Must be called when an outage is over, so that the next one is logged again. */
   forget(): void {
     this.#told.clear();
   }

@@ -6,7 +6,7 @@ import { createDesktopApiClient } from "./api-client.ts";
 import { isTransientCloudFailure, submitResult } from "./product-api.ts";
 import { enterSession, leaveSession } from "./session.ts";
 
-/** As the product API puts it into an answer to calls that were made together. */
+/** The product API's response to a batch of calls that it refuses. */
 const refusal = (httpStatus: number) =>
   JSON.stringify([{ error: { json: { code: -32600, message: "No", data: { httpStatus } } } }]);
 

@@ -1,4 +1,7 @@
-/** Tries again what the cloud did not answer: ever more slowly, so that an outage brings no flood. */
+/**
+ * Schedules retries after failures of the cloud. The pauses grow, so that an outage does not cause
+ * a flood of requests.
+ */
 
 const FIRST_WAIT_MS = 1_000;
 const LONGEST_WAIT_MS = 30_000;
@@ -7,7 +10,10 @@ export class RetryTimer {
   #waitMs = FIRST_WAIT_MS;
   #timer: NodeJS.Timeout | undefined;
 
-  /** Gives the wait. While a try is still to come, it stands for this one too, and there is none. */
+  /**
+   * Schedules a retry and returns the pause before it. Returns undefined if a retry is already
+   * scheduled, which then serves for this failure too.
+   */
   schedule(retry: () => void): number | undefined {
     if (this.#timer !== undefined) return undefined;
     const waitMs = this.#waitMs;
@@ -19,7 +25,7 @@ export class RetryTimer {
     return waitMs;
   }
 
-  /** The next wait is short again. A try that is still to come stays. */
+  /** Makes the next pause short again. A scheduled retry stays. */
   succeeded(): void {
     this.#waitMs = FIRST_WAIT_MS;
   }

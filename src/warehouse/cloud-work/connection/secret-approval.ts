@@ -1,4 +1,7 @@
-/** Only an administrator of the organisation may decide which hosts get a plugin's secrets. */
+/**
+ * Asks the cloud whether the user may decide which hosts get a plugin's secrets. Only
+ * administrators of the organisation may.
+ */
 import { Schema } from "effect";
 import { authorizeSecretHostApproval } from "./product-api.ts";
 import { currentSession } from "./session.ts";
@@ -8,7 +11,7 @@ export class DcpSecretApprovalAuthorizationError extends Schema.TaggedError<DcpS
   { message: Schema.String },
 ) {}
 
-/** Succeeds when the cloud confirms the signed-in user as such an administrator. */
+/** Rejects unless the cloud confirms the signed-in user as an administrator. */
 export async function authorizeDcpSecretHostApproval(): Promise<{ readonly actorId: string }> {
   const refusal = (message: string) => new DcpSecretApprovalAuthorizationError({ message });
   const session = currentSession();

@@ -1,4 +1,7 @@
-/** The listener's steps, with the real client of the product API. The end-to-end test has the real sync client. */
+/**
+ * Tests the listener with the real client of the product API, and a fake sync client. The
+ * end-to-end test uses the real one.
+ */
 import type { IncomingHttpHeaders } from "node:http";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { loopbackServer } from "../../../base/testing/loopback-server.ts";

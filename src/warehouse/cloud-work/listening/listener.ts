@@ -1,7 +1,7 @@
 /**
- * Listens for work from the cloud while somebody is signed in. Starts, recoveries and stops run one after
- * the other, in the order in which they were asked for. This module loads with the shell, so all that is
- * heavy loads in the first start.
+ * Listens for work from the cloud while a user is signed in. Starts, restarts and stops run one
+ * after the other, in the order in which they were requested. This module is loaded at start-up, so
+ * it imports heavy modules only at the first sign-in.
  */
 import { warehouseApplication } from "../../application.ts";
 import { RetryTimer } from "../connection/retry-timer.ts";
@@ -19,7 +19,7 @@ let sync: SyncConnection | undefined;
 let subscriptions: DisposableStack | undefined;
 const recovery = new RetryTimer();
 
-/** For the identity that is listening already, only the token changes. */
+/** Starts to listen. Only updates the token if the user and the organisation are the same. */
 export function initDesktopZero(identity: CloudIdentity): void {
   runDesktopZeroLifecycleStep("init", async () => {
     if (sync === undefined || !sameDesktopZeroIdentity(identity, currentSession()?.identity)) {
@@ -35,7 +35,7 @@ export function initDesktopZero(identity: CloudIdentity): void {
 export function updateDesktopZeroClerkToken(clerkToken: string): void {
   const session = currentSession();
   if (session === undefined) return;
-  // The product API's client holds no token: it asks for one at each request.
+  // The product API's client needs no update: it gets a token for each request.
   session.identity = { ...session.identity, clerkToken };
   sync?.connectWith(clerkToken);
   console.info("[desktop-zero] Clerk token updated", { syncRefreshed: sync !== undefined });
@@ -77,7 +77,7 @@ async function createDesktopZeroSession(identity: CloudIdentity): Promise<void> 
   console.info(`[desktop-zero] Initialized for org ${orgId}`);
 }
 
-/** Work that has begun goes on, and waits with its result until the same identity is back. */
+/** Stops listening. Running work goes on. Its result waits until the same user signs in again. */
 async function closeDesktopZeroSession(): Promise<void> {
   recovery.reset();
   subscriptions?.dispose();

@@ -1,4 +1,4 @@
-/** Leads the cloud's announcements to those who do the work. */
+/** Subscribes to the work that the cloud announces, and passes it to the code that does it. */
 import { warehouseApplication } from "../../application.ts";
 import { isAutoSyncEnabled, onAutoSyncEnabledChange } from "../../preferences/auto-sync.ts";
 import { createBackgroundAgentDispatcher } from "../background-agents/dispatcher.ts";
@@ -7,7 +7,7 @@ import { runPendingBackgroundAgent } from "../background-agents/pick-up.ts";
 import type { SyncConnection } from "../connection/sync-connection.ts";
 import { createRequestWatcher } from "../requests/watch.ts";
 
-/** What it adds to `cleanUps` ends the subscriptions. Work that has begun runs on. */
+/** Disposing of `cleanUps` ends the subscriptions. Running work goes on. */
 export function subscribeDesktopZeroQueries(sync: SyncConnection, cleanUps: DisposableStack): void {
   const requests = createRequestWatcher();
   cleanUps.defer(requests.dispose);

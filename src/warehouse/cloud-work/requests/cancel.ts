@@ -2,7 +2,7 @@ import { errorMessageWithCause } from "../../../base/error-cause.ts";
 import { warehouseApplication } from "../../application.ts";
 import type { RequestsInProgress } from "./requests-in-progress.ts";
 
-/** Stops a query that runs here, or notes the cancel for one that is about to. Never fails. */
+/** Cancels a running query, or remembers the cancel for a query that is starting. Never rejects. */
 export async function handleDesktopQueryCancel(books: RequestsInProgress, id: string) {
   const warehouse = books.queriesInFlight.get(id);
   if (warehouse === undefined) {

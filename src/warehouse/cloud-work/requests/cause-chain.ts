@@ -3,7 +3,7 @@ import { isObjectRecord } from "../../../base/untyped-values.ts";
 
 const MOST_LINKS = 5;
 
-/** An error and its causes in one line: "TypeError: fetch failed <- Error [ECONNREFUSED]: …". */
+/** Writes an error and its causes in one line: "TypeError: fetch failed <- Error [EPIPE]: …". */
 export function formatErrorCauseChain(error: unknown): string {
   const parts: string[] = [];
   const met = new Set<unknown>();

@@ -1,6 +1,7 @@
 /**
- * Tells the cloud how a request has ended, again and again while it cannot be reached: the work is done, and
- * only the message is missing. That the cloud no longer wants to know is no error.
+ * Tells the cloud how a request has ended. While the cloud cannot be reached, this is retried,
+ * because the work is done and only the message is missing. If the cloud no longer wants the
+ * result, that is no error.
  */
 import { Schema } from "effect";
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
@@ -38,7 +39,7 @@ export function submitDesktopQueryFailure(
   return complete(session, id, "submitFailure", () => submitFailure(session, id, message));
 }
 
-/** Rejects at once when another identity signs in. While nobody is signed in it waits. */
+/** Waits while no user is signed in. Rejects at once if another user signs in. */
 async function complete(
   session: CloudSession,
   id: string,

@@ -1,6 +1,7 @@
 /**
- * The four kinds of work on a claimed request. Each makes one call of the warehouse host and submits what
- * came of it. The rows of a query never pass here: the warehouse process uploads them itself.
+ * Does the four kinds of work that a request can ask for. Each makes one call of the warehouse
+ * host, and submits the outcome to the cloud. The rows of a query never pass through here: the
+ * warehouse process uploads them itself.
  */
 import { errorMessage } from "../../../base/error-cause.ts";
 import { warehouseApplication } from "../../application.ts";
@@ -14,7 +15,7 @@ import type { Warehouse } from "./warehouses.ts";
 
 export interface ClaimedRequest {
   readonly id: string;
-  /** In which it was claimed. */
+  /** The session in which the request was claimed. */
   readonly session: CloudSession;
   readonly warehouse: Warehouse;
   readonly books: RequestsInProgress;
@@ -96,7 +97,8 @@ async function queryCancelably(
   { sql, uploadUrl, uploadKey }: Work<"query_execution">,
 ) {
   const host = await warehouseApplication().loadWarehouseHost();
-  // Nothing is awaited from here to the call: a cancel either travels with it or comes after it.
+  // Do not await anything between here and the call. Then a cancel either goes along with the call,
+  // or comes after it and finds the query in `queriesInFlight`.
   books.queriesInFlight.set(id, warehouse);
   const initialCancelPending = books.waitingCancels.delete(id);
   if (initialCancelPending) {
@@ -112,7 +114,9 @@ async function queryCancelably(
   }
 }
 
-/** A connection that does not work is the test's result, not a failure of the request. */
+/**
+ * Tests a connection. If that fails, the request has still succeeded: the failure is its result.
+ */
 async function testConnection({ id, session, warehouse }: ClaimedRequest) {
   const label = labelOf(warehouse, "connection");
   log(`Testing ${label} for ${id}`, warehouse.logged);
@@ -135,7 +139,7 @@ async function testConnection({ id, session, warehouse }: ClaimedRequest) {
   log(`Result submitted for ${id}`);
 }
 
-/** Snowflake, which a request means unless it says otherwise, goes without its name. */
+/** Log lines name the warehouse, except for Snowflake, which is the default. */
 const labelOf = ({ name }: Warehouse, what: string) =>
   name === "Snowflake" ? what : `${name} ${what}`;
 

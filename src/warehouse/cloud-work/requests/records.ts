@@ -1,6 +1,6 @@
 /**
- * The cloud's work requests, as they arrive and as they are answered. Their upload addresses are
- * credentials, so what does not decode is described by its fields and never by their values.
+ * Decodes the cloud's work requests. The upload URLs in them are credentials, so errors name the
+ * fields that are not valid, but never their values.
  */
 import { Either, ParseResult, Schema } from "effect";
 import { plainText } from "../../../base/error-cause.ts";
@@ -13,9 +13,9 @@ const optionalTexts = Schema.optionalWith(Schema.Array(text), { exact: true });
 
 const DesktopQueryRequest = Schema.Struct({
   id: text,
-  /** The warehouse connection, which the user knows as a local source. */
+  /** The id of the warehouse connection, which the user knows as a local source. */
   databaseConfigId: Schema.NullOr(text),
-  /** For logs. The `type` of the parameters decides what is done. */
+  /** Only for logs. What is done depends on the `type` in `requestParams`. */
   requestType: Schema.Literal(
     "schema_scan",
     "query_execution",
@@ -41,7 +41,7 @@ export const DatabricksConnection = Schema.Struct({
   schema: optionalText,
 });
 
-/** Only Snowflake's scans can be narrowed, and its previews also by a single schema. */
+/** Which schemas to scan. Only Snowflake requests have this. Previews can also name one schema. */
 export const SnowflakeScanScope = Schema.Struct({
   schemaFilter: Schema.optionalWith(
     Schema.Struct({ include: optionalTexts, exclude: optionalTexts }),
@@ -66,7 +66,7 @@ const WORK = {
   }),
 };
 export type RequestType = keyof typeof WORK;
-/** What is to be done, whatever the warehouse. */
+/** What a request asks for, without the connection to the warehouse. */
 export type Work<Type extends RequestType = RequestType> = (typeof WORK)[Type]["Type"];
 
 export type DesktopQueryResultMetadata =
@@ -108,7 +108,7 @@ export function decodeWork(params: unknown): Either.Either<Work, string> {
   );
 }
 
-/** Gives the record with its own fields only, or says which are wrong. */
+/** Returns the record without unknown fields, or a text that says which fields are not valid. */
 export function decodeFields<Value>(
   schema: Schema.Schema<Value>,
   value: unknown,

@@ -1,15 +1,15 @@
 import type { Warehouse } from "./warehouses.ts";
 
 /**
- * What one run of the listener knows of its requests, by their ids. Work keeps the record that it began
- * with, so its late clean-up never removes a mark of the next run.
+ * The ids of the requests that one run of the listener is working on. Work keeps the record with
+ * which it started. So if it ends late, it cannot remove entries of the next run.
  */
 export interface RequestsInProgress {
-  /** Being claimed or run. */
+  /** Requests that are being claimed or run. */
   readonly inProgress: Set<string>;
-  /** Cancelled before the warehouse was asked. */
+  /** Requests that were cancelled before their query was sent to the warehouse process. */
   readonly waitingCancels: Set<string>;
-  /** Exactly while the warehouse host works on them. */
+  /** Queries that the warehouse process is running now. */
   readonly queriesInFlight: Map<string, Warehouse>;
 }
 

@@ -1,4 +1,7 @@
-/** From announced rows to what the cloud is told, with a warehouse host and a product API of the test's own. */
+/**
+ * Tests work requests from their announcement to the report to the cloud, with a fake warehouse
+ * host and a fake product API.
+ */
 import { text } from "node:stream/consumers";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { loopbackServer } from "../../../base/testing/loopback-server.ts";
@@ -31,7 +34,7 @@ const SCAN = { type: "schema_scan", tables: [["sales.größen", [{ name: "id", t
 let log: () => string;
 let api: ReturnType<typeof signInToScriptedApi>;
 let watcher: RequestWatcher;
-/** Each operation's name with its argument. */
+/** The calls of the warehouse host: the name of the operation, and its argument. */
 let hostCalls: [string, unknown][];
 let answerOfHost: (operation: string) => unknown;
 beforeEach(() => {
@@ -63,7 +66,7 @@ const row = (requestParams: object, changes: object = {}) => ({
 const query = (changes?: object) => row({ ...SNOWFLAKE, ...QUERY }, changes);
 const announce = (...rows: readonly object[]) => watcher.onRows("pending", rows);
 const cancel = () => watcher.onRows("canceled", [query({ status: "canceled" })]);
-/** Nothing here waits for more than promises. */
+/** Waits until all work has ended that needs no timer and no network. */
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 const failure = async () => {
   await expect.poll(() => api.inputsOf("submitFailure")).toHaveLength(1);
@@ -256,7 +259,7 @@ describe("the outcome", () => {
       announce(query());
       await vi.advanceTimersByTimeAsync(55_000);
       const heartbeats = [api.inputsOf("heartbeat").length];
-      // The last try has arrived, and only its answer was lost.
+      // As if the last report had reached the cloud, and only the response was lost.
       api.answers[path] = refusal("REQUEST_NOT_COMPLETABLE");
       for (const ms of [10_000, 600_000]) {
         await vi.advanceTimersByTimeAsync(ms);
@@ -343,7 +346,7 @@ describe("a failure", () => {
     onTestFinished(() => void vi.useRealTimers());
     const uploadUrl = `${storage.url}/?s=${SIGNATURE}`;
     announce(row({ ...SNOWFLAKE, ...UPLOAD, type: "schema_scan", uploadUrl }));
-    // What is gone may come back, and gets some minutes for it.
+    // An upload to storage that cannot be reached is retried for some minutes.
     while (api.inputsOf("submitFailure").length === 0) {
       await vi.advanceTimersByTimeAsync(1_000);
       await settled();

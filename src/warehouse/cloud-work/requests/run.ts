@@ -1,4 +1,4 @@
-/** One work request from its claim to its end. Whatever goes wrong on the way, the cloud is told. */
+/** Claims one work request, runs it, and reports the outcome to the cloud, whatever goes wrong. */
 import { addAbortListener } from "node:events";
 import { Either } from "effect";
 import { errorMessage, errorMessageWithCause } from "../../../base/error-cause.ts";
@@ -22,10 +22,10 @@ import type { RequestsInProgress } from "./requests-in-progress.ts";
 import { decodeWarehouse } from "./warehouses.ts";
 
 const HEARTBEAT_MS = 10_000;
-/** So long the last word to the cloud of a former identity may take. */
+/** Time limit for telling the cloud that a request is given up, because another user signed in. */
 const FAREWELL_MS = 3_000;
 
-/** For a pending request that is not in progress here. Never fails. */
+/** Must be called only for a pending request that is not in progress yet. Never rejects. */
 export async function runDesktopQueryRequest(
   books: RequestsInProgress,
   row: DesktopQueryRequest,
@@ -33,13 +33,15 @@ export async function runDesktopQueryRequest(
   const { id } = row;
   const session = currentSession();
   if (session === undefined) return "over";
-  books.inProgress.add(id); // before anything is awaited: the same row can arrive again at once
+  // Must come before the first `await`, because the same row can arrive again at any moment.
+  books.inProgress.add(id);
   try {
     if (await claimDesktopQueryRequest(session, id)) await runClaimed(books, session, row);
     return "over";
   } catch (error) {
     logFailure(id, error);
-    // Not repeated: unless only the answer to the claim was lost, the request still waits to be claimed.
+    // Sent without retries. It matters only if the cloud has accepted the claim and its response
+    // was lost. Otherwise the request is still waiting to be claimed.
     await submitFailure(session, id, errorMessageWithCause(error)).catch(logSilence(id));
     return "still-waiting";
   } finally {
@@ -55,7 +57,7 @@ async function claimDesktopQueryRequest(session: CloudSession, id: string): Prom
   return isAccepted;
 }
 
-/** Never fails. The heartbeat goes on until the cloud knows the outcome. */
+/** Runs a claimed request. Sends heartbeats until the cloud knows the outcome. Never rejects. */
 async function runClaimed(
   books: RequestsInProgress,
   session: CloudSession,
@@ -77,14 +79,17 @@ async function runClaimed(
   }
 }
 
-/** Another identity has come, in whose name nothing of this request may be said. */
+/** Gives up a request because another user has signed in. Nothing may be sent in their name. */
 async function sayFarewell(session: CloudSession, id: string): Promise<void> {
   const reason = errorMessage(session.ended.reason);
   console.info(`[desktop-zero] Giving up request ${id}: ${reason}`);
   await withTimeLimit(FAREWELL_MS, submitFailure(session, id, reason)).catch(logSilence(id));
 }
 
-/** So that a sign-in for this request opens no browser once the user has switched its source off. */
+/**
+ * Registers the request with the sign-ins. Then a sign-in for it opens no browser if the user has
+ * switched off this source. Returns a function that removes the registration.
+ */
 function registerSignInContext({ identity }: CloudSession, row: DesktopQueryRequest): () => void {
   const { id, databaseConfigId, requestType, requestParams } = row;
   if (!(databaseConfigId || isLegacyAutoSyncPaused())) return () => {};
@@ -99,7 +104,7 @@ function registerSignInContext({ identity }: CloudSession, row: DesktopQueryRequ
   });
 }
 
-/** Gives the function that ends it. */
+/** Returns a function that ends the heartbeat. */
 function startHeartbeat(session: CloudSession, id: string): () => void {
   const beat = () => {
     if (session !== currentSession()) return;

@@ -1,4 +1,4 @@
-/** How the three warehouses differ: each turns a request's parameters into calls of the warehouse host. */
+/** Turns a request's parameters into calls of the warehouse host, for each kind of warehouse. */
 import { Either } from "effect";
 import type { SchemaScanResult } from "../../../contract/desktop-contract/warehouse.ts";
 import type { WarehouseOperations } from "../../host/warehouse-host.ts";
@@ -14,10 +14,10 @@ import {
   SnowflakeScanScope,
 } from "./records.ts";
 
-/** A warehouse with the connection that one request names. */
+/** A warehouse, with the connection that one request names. */
 export interface Warehouse {
   readonly name: "Snowflake" | "BigQuery" | "Databricks";
-  /** What the log says of the connection, in general and for a preview. */
+  /** What the log shows of the connection. Previews log `loggedOfPreview` instead. */
   readonly logged: object;
   readonly loggedOfPreview: object;
   scan(host: WarehouseOperations, requestId: string): Promise<typeof SchemaScanResult.Type>;

@@ -1,6 +1,6 @@
 /**
- * Decides which of the announced requests this desktop takes, and thinks again when the user's settings
- * change or a claim has found no cloud.
+ * Decides which of the announced requests this desktop takes. Looks at skipped requests again when
+ * the user's settings change, and after a claim that did not reach the cloud.
  */
 import { Either } from "effect";
 import { recordOrEmpty } from "../../../base/untyped-values.ts";
@@ -17,13 +17,13 @@ import { createRequestsInProgress } from "./requests-in-progress.ts";
 import { runDesktopQueryRequest } from "./run.ts";
 
 export interface RequestWatcher {
-  /** Takes all rows that the query holds now. */
+  /** Must be called with all rows of the query whenever they change. */
   readonly onRows: (kind: "pending" | "canceled", rows: readonly unknown[]) => void;
-  /** Work that has begun runs on. */
+  /** Takes no more requests. Running work goes on. */
   readonly dispose: () => void;
 }
 
-/** For one run of the listener. */
+/** Creates the watcher for one run of the listener. */
 export function createRequestWatcher(): RequestWatcher {
   const books = createRequestsInProgress();
   const retries = new RetryTimer();
