@@ -1,44 +1,44 @@
 /**
- * The values that are set when the application is bundled, such as where the product lives. Plain data that
- * every process and the window's bridge script read. Tests bundle with their own.
+ * The values that are set when the application is bundled, such as the product's web domain. Every
+ * process and the window's bridge script read them. Tests bundle with values of their own.
  */
 export interface BuildSettings {
   readonly version: string;
-  /** False for what developers run from their checkout. */
+  /** False if a developer runs the application from a checkout. */
   readonly isPackaged: boolean;
-  /** The maker's first web domain; its `auth`, `clerk` and `docs` sub-domains are special. */
+  /** The company's first web domain. Its sub-domains `auth`, `clerk` and `docs` are special. */
   readonly makerDomain: string;
-  /** The maker's second web domain, without special sub-domains but `www`. */
+  /** The company's second web domain. Only its sub-domain `www` is special. */
   readonly makerSecondDomain: string;
-  /** The product's web domain; its `auth`, `clerk` and `docs` sub-domains are special. */
+  /** The product's web domain. Its sub-domains `auth`, `clerk` and `docs` are special. */
   readonly productDomain: string;
   /** The port on localhost where developers serve the page that the application opens first. */
   readonly devEntryPort: number;
   readonly identityProvider: {
-    /** Development instances live on its sub-domains. */
+    /** The identity provider's development instances are sub-domains of this domain. */
     readonly instanceDomain: string;
     readonly scriptHost: string;
     readonly telemetryHost: string;
   };
-  /** Other hosts that the product's pages may use. */
+  /** Other hosts to which the product's pages may send requests. */
   readonly pageHosts: {
     readonly botChallenge: string;
-    /** Its sub-domains hold uploads. */
+    /** The sub-domains of this domain store uploads. */
     readonly objectStoreDomain: string;
-    /** Holds uploads, as do its sub-domains. */
+    /** This host and its sub-domains store uploads. */
     readonly storage: string;
     readonly uiInspection: string;
-    /** The last three in development builds only. */
+    /** This and the next two hosts are used only in development builds. */
     readonly scriptCdn: string;
     readonly analyticsIntake: string;
     readonly analyticsAssets: string;
   };
-  /** Where crash reports go (a DSN); empty for none. */
+  /** The address (DSN) to which crash reports are sent. Empty: none are sent. */
   readonly crashReportDsn: string;
-  /** Where the product's analytics take events, and the key that admits them; empty for none. */
+  /** The address and the key for sending analytics events. Empty: none are sent. */
   readonly analyticsCaptureUrl: string;
   readonly analyticsWriteKey: string;
-  /** The pinned OpenCode, which development builds fetch. Without both digests nothing is fetched. */
+  /** The OpenCode release that development builds download, but only if both digests are set. */
   readonly opencodeRelease: {
     readonly downloadUrl: string;
     readonly digests: Readonly<
@@ -48,19 +48,22 @@ export interface BuildSettings {
       >
     >;
   };
-  /** The application as Google's sign-in knows it; empty in builds that cannot sign in to BigQuery. */
+  /** This application's OAuth client at Google. Empty in builds that cannot sign in to BigQuery. */
   readonly bigQueryOAuthClientId: string;
   readonly bigQueryOAuthClientSecret: string;
   /** Absent for builds that do not update themselves. */
   readonly updateFeed?: {
-    /** Where the newest version is named: https only. */
+    /** The HTTPS address that tells the newest version. */
     readonly url: string;
-    /** The Ed25519 key of whoever releases: SPKI in base64. `dev/release/sign-update.ts` prints it. */
+    /**
+     * The public key that checks an update's signature: Ed25519, SPKI in base64.
+     * `dev/release/sign-update.ts` prints it.
+     */
     readonly publicKey: string;
   };
 }
 
-/** Put in place by the bundler; absent when the sources run as they are. */
+/** Set by the bundler. Not defined if the source files run without bundling. */
 declare const KELTO_BUILD_SETTINGS: Partial<BuildSettings> | undefined;
 
 export const buildSettings: BuildSettings = {

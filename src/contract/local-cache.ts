@@ -1,7 +1,7 @@
 /**
- * Files of the local query-result cache, named by URIs in place of upload addresses. Every process
- * that reads or writes the cache finds its folder and its files with these functions, so that no key
- * can name a file elsewhere.
+ * Finds files of the local cache of query results. A URI of the cache can be used where an upload
+ * URL is expected. Every process that reads or writes the cache must use these functions, so that
+ * no key can lead to a file outside the cache.
  */
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { Schema } from "effect";
@@ -20,7 +20,10 @@ export class InvalidLocalCacheUriError extends Schema.TaggedError<InvalidLocalCa
   { message: Schema.String },
 ) {}
 
-/** A blank variable counts as unset. */
+/**
+ * Returns the folder that the environment variable names. If it is unset or blank, returns a folder
+ * in the user's data.
+ */
 export function localCacheFolder(env: NodeJS.ProcessEnv, userDataFolder: string): string {
   const named = env[LOCAL_CACHE_FOLDER_VARIABLE]?.trim();
   return resolve(named || join(userDataFolder, "query-cache"));
@@ -30,7 +33,7 @@ export function isLocalCacheUri(text: string): boolean {
   return text.startsWith(PREFIX);
 }
 
-/** The key that the URI names, or null when it names none. */
+/** Returns the key in a URI, or null if there is none. */
 export function parseLocalCacheUri(text: string): string | null {
   if (!isLocalCacheUri(text)) return null;
   try {
@@ -40,21 +43,24 @@ export function parseLocalCacheUri(text: string): string | null {
   }
 }
 
-/** The file of a key below the folder, or a `LocalCachePathError`. */
+/**
+ * Returns the path of a key's file, or throws a `LocalCachePathError` if it is outside the folder.
+ */
 export function resolveLocalCacheKey(folder: string, key: string): string {
   if (isAbsolute(key)) {
     throw new LocalCachePathError({ message: "Local cache key must be relative", key });
   }
   const root = resolve(folder);
   const path = resolve(root, key);
-  // The root itself passes, and a first name that merely begins with two dots does not.
+  // The folder itself is accepted. A name that starts with two dots, such as "..x", is refused,
+  // although it would be inside.
   if (!isInsideOrSameDirectory(path, root) || relative(root, path).startsWith("..")) {
     throw new LocalCachePathError({ message: "Local cache key escapes cache root", key });
   }
   return path;
 }
 
-/** The file of a URI below the folder, or one of the two errors above. */
+/** Returns the path of a URI's file, or throws one of the two errors above. */
 export function resolveLocalCacheUri(folder: string, uri: string): string {
   if (!isLocalCacheUri(uri)) {
     throw new InvalidLocalCacheUriError({ message: "Expected local cache URI" });

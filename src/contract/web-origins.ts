@@ -1,21 +1,24 @@
-/** The kinds of hosts that the application tells apart. The window bridge reads this too: no libraries here. */
+/**
+ * Tells which kind of host a web address leads to, such as sign-in or documentation. The window's
+ * bridge script contains this file, so it must import no libraries.
+ */
 import { buildSettings } from "./build-settings.ts";
 
 const { makerDomain, makerSecondDomain, productDomain, identityProvider } = buildSettings;
 
 export const WEB_DOMAINS: readonly string[] = [makerDomain, makerSecondDomain, productDomain];
 
-/** Only these two domains have special sub-domains. */
+/** The domains with the special sub-domains `auth`, `clerk` and `docs`. */
 const MAIN_DOMAINS = [makerDomain, productDomain];
 export const SIGN_IN_HOSTS: readonly string[] = MAIN_DOMAINS.map((domain) => `auth.${domain}`);
 export const IDENTITY_HOSTS: readonly string[] = MAIN_DOMAINS.map((domain) => `clerk.${domain}`);
-/** The domains themselves and their `www` sub-domains. */
+/** The web domains themselves, and their `www` sub-domains. */
 export const MARKETING_HOSTS: readonly string[] = WEB_DOMAINS.flatMap((domain) => [
   domain,
   `www.${domain}`,
 ]);
 
-/** Where people sign in with an account that they have elsewhere; sub-domains included. */
+/** Services with whose accounts users can sign in. Their sub-domains count too. */
 export const ACCOUNT_DOMAINS: readonly string[] = [
   "accounts.google.com",
   "github.com",
@@ -30,12 +33,12 @@ export function isSubdomainOf(host: string, domain: string): boolean {
   return host.endsWith(`.${domain}`);
 }
 
-/** Is the path one of these, or below one of them? */
+/** Whether the path is one of `places`, or below one of them. */
 export function isAtOrBelow(path: string, places: readonly string[]): boolean {
   return places.some((place) => path === place || path.startsWith(`${place}/`));
 }
 
-/** Hosts of the product; in development builds also this computer. */
+/** Whether the address is on our web domains or, in development builds, on this computer. */
 export function isAppHostUrl(address: string, isPackaged: boolean): boolean {
   return (
     hasHost(address, (host) => isAtDomain(host, WEB_DOMAINS)) ||
@@ -74,7 +77,7 @@ export function isAllowedOAuthProviderUrl(address: string): boolean {
   );
 }
 
-/** Host classes hold for web addresses only: another scheme could start another program. */
+/** Accepts only `http` and `https`. An address with another scheme could start another program. */
 function hasHost(address: string, isMember: (host: string) => boolean): boolean {
   const url = URL.parse(address);
   return url !== null && /^https?:$/.test(url.protocol) && isMember(url.hostname);

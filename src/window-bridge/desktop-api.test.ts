@@ -3,7 +3,9 @@ import { createDesktopApi } from "./desktop-api.ts";
 import type { Bridge, BridgeMessage } from "./page-bridge-members.ts";
 import { registerRpcPortRelay } from "./rpc-port-relay.ts";
 
-/** Notes what leaves the page; `push` plays the main process. */
+/**
+ * A fake bridge that records what the page sends. `push` sends messages as the main process would.
+ */
 function recordingBridge(pageArguments: readonly string[] = []) {
   const sent: unknown[][] = [];
   const listeners = new Map<string, Set<(message: BridgeMessage) => void>>();

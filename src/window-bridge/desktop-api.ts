@@ -1,6 +1,6 @@
 /**
- * The page API `halvex.desktop`: what the web application may ask of the main process. It only names
- * and shapes; every payload is checked in the main process.
+ * Creates the page API `halvex.desktop`, through which the web application uses the main process.
+ * It only turns function calls into messages. The main process checks every message.
  */
 import {
   DesktopEventChannels,
@@ -14,7 +14,10 @@ import type { Bridge } from "./page-bridge-members.ts";
 export type DesktopApi = ReturnType<typeof createDesktopApi>;
 
 export function createDesktopApi(bridge: Bridge) {
-  /** The page's further arguments are dropped: a click handler would send its event along. */
+  /**
+   * Drops further arguments. Otherwise a page that uses such a function as a click handler would
+   * send the click event along.
+   */
   const request =
     (key: keyof typeof DesktopInvokeChannels, argumentCount = 1) =>
     (...values: unknown[]) =>
@@ -167,7 +170,7 @@ export function createDesktopApi(bridge: Bridge) {
   };
 }
 
-/** A file that the page made itself lies nowhere on this computer. */
+/** Thrown for a file that has no path on this computer, because the page itself created it. */
 class FilePathResolutionError extends Error {
   readonly _tag = "FilePathResolutionError";
   override readonly name = "FilePathResolutionError";

@@ -1,4 +1,7 @@
-/** The members of the platform's side in the window that this folder uses; its object fits by shape. */
+/**
+ * The members of the platform's global object `pageBridge` that this folder uses. They are declared
+ * here so that this folder need not import the platform.
+ */
 export interface BridgeMessage {
   readonly values: readonly unknown[];
   readonly ports: readonly MessagePort[];

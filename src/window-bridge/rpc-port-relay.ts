@@ -1,4 +1,4 @@
-/** Hands the message port of the desktop RPC on to the page, as long as the page may use it. */
+/** Passes the message port of the desktop RPC on to the page, if the page may use it. */
 import { RPC_PORT_CHANNEL } from "../contract/desktop-contract/channels.ts";
 import { shouldExposeDesktopApi } from "../contract/desktop-contract/pages-with-api.ts";
 import type { Bridge } from "./page-bridge-members.ts";

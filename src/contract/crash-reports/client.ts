@@ -1,4 +1,4 @@
-/** What we use of the crash reports' client. Loaded through this list, a bundle holds no more of it than that. */
+/** The parts of Sentry that we use. Importing only this file keeps the others out of the bundle. */
 export {
   addBreadcrumb,
   captureException,

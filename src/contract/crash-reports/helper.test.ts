@@ -9,7 +9,7 @@ const WARN_AND_DIE = `
   console.warn("slow query");
   setTimeout(() => { throw new Error("out of order") });`;
 
-/** Runs a helper that ends with an error; answers what it reported, as one text. */
+/** Runs a helper process that ends with an error. Returns all that it reported, as one text. */
 async function runBrokenHelper(env: Record<string, string>, work = WARN_AND_DIE): Promise<string> {
   const reports: string[] = [];
   const { port } = await loopbackServer(async (request, response) => {
@@ -34,7 +34,7 @@ it("a helper of a packaged build reports its errors and warnings under its own n
     SENTRY_ENABLED: "1",
     SENTRY_PROCESS: "utility-dcp-sandbox",
     SENTRY_RELEASE: "1.2.3",
-    SENTRY_NAME: "adas-laptop", // in place of the computer's own name
+    SENTRY_NAME: "adas-laptop", // stands for the computer's name
   });
   expect(reported).toMatch(/"value":"out of order"/);
   expect(reported).toMatch(/"tags":{"process":"utility-dcp-sandbox"}/);

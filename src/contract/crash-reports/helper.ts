@@ -1,6 +1,6 @@
 /**
- * Crash reports of a helper process. Its entry file calls this before anything else. The main process
- * decides through the environment, and the client is loaded only when it will be used.
+ * Starts crash reporting in a helper process, whose entry file must call this first. The main
+ * process switches it on through environment variables. Sentry is loaded only if it is used.
  */
 import { sanitizeBreadcrumb, sanitizeEvent, sanitizeLog } from "./redaction.ts";
 import {
@@ -19,9 +19,9 @@ export async function startCrashReporting(env: NodeJS.ProcessEnv = process.env):
     environment: env["SENTRY_ENVIRONMENT"] || "production",
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
-    includeServerName: false, // many computers bear the name of their owner
+    includeServerName: false, // many computers are named after their owner
     initialScope: { tags: { process } },
-    // A helper's requests go to strangers, who have no use for our traces.
+    // Helper processes send requests to other companies, which must not get our trace headers.
     tracePropagationTargets: [],
     beforeSend: sanitizeEvent,
     beforeSendLog: (log) => sanitizeLog(log, process),

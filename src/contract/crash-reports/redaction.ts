@@ -1,6 +1,6 @@
 /**
- * What every process does to a crash report before it leaves: any text in it, however deeply nested, loses
- * the parameters of its addresses, its SQL and its local paths.
+ * Removes private data from crash reports before they are sent: URL parameters, SQL and local
+ * paths, in all texts of a report, however deeply nested. Every process uses it.
  */
 import type { Breadcrumb, ErrorEvent, Log } from "@sentry/node";
 import { cutUrlParameters, sanitizeLogValue } from "../../base/log-redaction.ts";
@@ -23,7 +23,7 @@ export function sanitizeBreadcrumb(breadcrumb: Breadcrumb): Breadcrumb {
   };
 }
 
-/** A line of the console, marked with the process that wrote it. */
+/** Redacts a console line, and adds the name of the process that wrote it. */
 export function sanitizeLog(log: Log, process: string): Log {
   const attributes = Object.entries(log.attributes ?? {}).map(([name, value]) => [
     name,

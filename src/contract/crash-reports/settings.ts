@@ -1,4 +1,7 @@
-/** What a crash report of any of our processes may carry. Plain values, read before anything loads. */
+/**
+ * Says what data crash reports may contain, for all processes. It has only plain values, because it
+ * is read before other modules load.
+ */
 import { buildSettings } from "../build-settings.ts";
 
 export const { crashReportDsn } = buildSettings;

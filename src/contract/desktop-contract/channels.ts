@@ -1,9 +1,9 @@
 /**
- * The names of all channels between the window and the main process. Plain data without imports,
- * because the window bridge script is bundled with it.
+ * The names of all channels between the window and the main process. This file has only plain data
+ * and no imports, because the window's bridge script contains it.
  */
 
-/** The page asks, the main process answers. */
+/** The page sends a request, and the main process answers. */
 export const DesktopInvokeChannels = {
   getInfo: "desktop:get-info",
   getAnalytics: "desktop:get-analytics",
@@ -84,7 +84,7 @@ export const DesktopInvokeChannels = {
   restartApp: "desktop:restart-app",
 } as const;
 
-/** The page tells, nothing is answered. */
+/** The page sends a message, and gets no answer. */
 export const DesktopSendChannels = {
   zeroAuth: "desktop:zero-auth",
   updateClerkToken: "desktop:update-clerk-token",
@@ -97,7 +97,7 @@ export const DesktopSendChannels = {
   updatePiHarnessFlag: "desktop:update-pi-harness-flag",
 } as const;
 
-/** The main process tells the page. */
+/** The main process sends a message to the page. */
 export const DesktopEventChannels = {
   requestClerkToken: "desktop:request-clerk-token",
   updateState: "desktop:update-state",
@@ -107,9 +107,9 @@ export const DesktopEventChannels = {
   externalAuthBrowserSuppressedChanged: "desktop:external-auth-browser-suppressed-changed",
 } as const;
 
-/** A page asks for a message port of the desktop RPC, with an optional request id. */
+/** The page requests a message port for the desktop RPC, and may add a request id. */
 export const RPC_PORT_REQUEST_CHANNEL = "desktop:rpc-port-request";
-/** Brings the page its port, with null or `{ requestId }`. */
+/** The main process sends the port to the page, together with null or `{ requestId }`. */
 export const RPC_PORT_CHANNEL = "desktop:rpc-port";
-/** The developers' test of the agent runtime. The page API has no member for it. */
+/** Lets developers test the agent runtime. The page API has no function for it. */
 export const TEST_LOCAL_AGENT_CHANNEL = "desktop:test-local-agent";

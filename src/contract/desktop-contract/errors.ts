@@ -1,4 +1,7 @@
-/** Failures that reach the window over the RPC port: a reason to act on, never a path or a driver's text. */
+/**
+ * The errors that the window gets over its RPC port. Their messages contain no paths, and no text
+ * from a warehouse's driver.
+ */
 import { Schema } from "effect";
 
 export class DesktopFileError extends Schema.TaggedError<DesktopFileError>()("DesktopFileError", {
@@ -30,12 +33,18 @@ export class DcpError extends Schema.TaggedError<DcpError>()("DcpError", {
   message: Schema.String,
 }) {}
 
-/** The warehouse refused the user's sign-in. The warehouse process answers this record too. */
+/**
+ * The warehouse refused the user's sign-in. The warehouse process also sends this error to the main
+ * process, with the driver's text.
+ */
 export class QueryAuthError extends Schema.TaggedError<QueryAuthError>()("QueryAuthError", {
   message: Schema.String,
 }) {}
 
-/** The warehouse process answers this record too. */
+/**
+ * A request to a warehouse failed. The warehouse process also sends this error to the main process,
+ * with the driver's text.
+ */
 export class QueryFailed extends Schema.TaggedError<QueryFailed>()("QueryFailed", {
   message: Schema.String,
   /** The name of the driver's error class. */

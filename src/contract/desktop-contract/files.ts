@@ -1,4 +1,4 @@
-/** Application information, files that the user picks, archives and reads of the local cache. */
+/** Records about the application, files that the user picks, archives, and the local cache. */
 import { Schema } from "effect";
 import {
   HttpUrlString,
@@ -73,7 +73,7 @@ export const SqlHistoryImportSchema = Schema.Struct({
   status: Schema.Literal("pending_index"),
 });
 
-/** A plain value, not a record. */
+/** The input is the URL itself, not a record. */
 export const OpenExternalUrlInputSchema = HttpUrlString;
 
 export const CreateRepoArchiveInputSchema = Schema.Struct({ folderPath: SafePathString });
@@ -103,7 +103,7 @@ export const ReadLocalCacheFileRangeInputSchema = Schema.Struct({
 });
 
 export const LocalCacheRangeReadResultSchema = Schema.Struct({
-  /** Of the whole file. */
+  /** The size of the whole file, in bytes. */
   size: NonNegativeInt,
   bytes: Schema.Uint8ArrayFromSelf,
 });

@@ -1,8 +1,8 @@
-/** The local agent with its model providers, and the runs that index a code folder. */
+/** Records about the local agent, its model providers, and the runs that index a folder of code. */
 import { Schema } from "effect";
 import { HttpUrlString, NonEmptyString, NonNegativeInt, OptionalText } from "./fields.ts";
 
-/** A plain value, not a record. */
+/** The input is the id itself, not a record. */
 export const LocalAgentProviderIdSchema = NonEmptyString;
 
 export const LocalAgentProviderStatus = Schema.Struct({
@@ -110,7 +110,7 @@ export const LocalAgentStopStreamResultSchema = Schema.Struct({
 
 export const CodeIndexingRunStatusSchema = Schema.Literal("started", "accepted");
 
-/** Names the run to read or to clear. */
+/** Names the run to read. Also used to clear a run. */
 export const CodeIndexingRunGetInputSchema = Schema.Struct({ runKey: NonEmptyString });
 
 export const CodeIndexingRunMarkInputSchema = Schema.Struct({

@@ -1,7 +1,7 @@
 /**
- * Which pages may use the desktop: they get the page API and may ask for an RPC port. The window
- * bridge and the main process judge by this one rule. Who is trusted as a sender of the guarded
- * channels is another question with another answer.
+ * Decides which pages get the page API, and may request an RPC port. The window's bridge script and
+ * the main process both use this rule. For some channels, the main process also checks the sender
+ * by another rule.
  */
 import {
   IDENTITY_HOSTS,

@@ -1,4 +1,4 @@
-/** What plugins may do, who decided it, and the log of what they did. */
+/** Records about the permissions of plugins, who granted them, and the log of what plugins did. */
 import { Schema } from "effect";
 import { NonEmptyString, OptionalText, OptionalTextList, TextOrNull } from "./fields.ts";
 

@@ -1,4 +1,7 @@
-/** Secrets of connector plugins, kept on this computer. A secret's value is never part of an answer. */
+/**
+ * Records about the secrets of connector plugins, which are stored on this computer. The page can
+ * send a secret's value, but never gets it back.
+ */
 import { Schema } from "effect";
 import {
   NonEmptyString,

@@ -1,4 +1,4 @@
-/** Connector plugins: building, checking, installing, listing and running them. */
+/** Records for building, checking, installing, listing and running connector plugins. */
 import { Schema } from "effect";
 import {
   NonEmptyString,
@@ -45,7 +45,7 @@ export const DcpValidationCheck = Schema.Struct({
 });
 
 export const DcpValidationReport = Schema.Struct({
-  /** Digest of the report's JSON text without this member. */
+  /** The digest of the report's JSON text without this field. */
   reportId: NonEmptyString,
   pluginId: NonEmptyString,
   pluginVersion: NonEmptyString,
@@ -161,7 +161,7 @@ export const DcpInstallPluginResultSchema = Schema.Struct({
 
 export const DcpPreviewPluginUpdateInputSchema = Schema.Struct({ pluginId: NonEmptyString });
 
-/** The window's view of the toolkit's preview (`dcp/contract/update-preview.ts`). */
+/** An update preview as the window gets it. The full one is in `dcp/contract/update-preview.ts`. */
 export const DcpUpdatePreview = Schema.Struct({
   pluginId: NonEmptyString,
   fromVersion: NonEmptyString,
@@ -305,7 +305,7 @@ export const DcpExecutePluginInSandboxInputSchema = Schema.Struct({
   spec: Schema.Unknown,
 });
 
-/** The answer of a run carries further fields, which pass as they are. */
+/** The fields that every result has. The window also gets the other fields, unchanged. */
 export const DcpExecutePluginInSandboxResultSchema = Schema.Struct({
   result: Schema.Unknown,
   violations: AnyList,

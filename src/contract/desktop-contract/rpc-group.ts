@@ -1,4 +1,6 @@
-/** The operations that the page calls over its message port. Their order is the order it is told. */
+/**
+ * The operations that the page can call over its message port. It gets their names in this order.
+ */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import {

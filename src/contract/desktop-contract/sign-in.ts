@@ -1,4 +1,4 @@
-/** Sign-in, sync and the small messages that the page sends about itself. */
+/** Records for the sign-in and the sync, and for small messages from the page. */
 import { Schema } from "effect";
 import { HttpUrlString, NonEmptyString, NonNegativeInt, TextList, TextOrNull } from "./fields.ts";
 
@@ -14,7 +14,7 @@ export const ZeroAuthInputSchema = Schema.Struct({
   mutateURL: OptionalUrl,
 });
 
-/** An identity token as a plain value. */
+/** The message is the identity token itself, not a record. */
 export const ClerkTokenSchema = NonEmptyString;
 export const ClerkTokenResponseSchema = TextOrNull;
 

@@ -1,4 +1,4 @@
-/** Where an update of the application stands, as the window sees it. */
+/** The state of an application update, as the window gets it. */
 import { Schema } from "effect";
 import { NonEmptyString, TextOrNull } from "./fields.ts";
 

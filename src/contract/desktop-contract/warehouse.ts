@@ -1,4 +1,7 @@
-/** What a warehouse holds. The warehouse process answers the same records. */
+/**
+ * Records about the contents of warehouses. The warehouse process sends the same records to the
+ * main process.
+ */
 import { Schema } from "effect";
 import {
   NonEmptyString,
@@ -9,13 +12,13 @@ import {
   TextOrNull,
 } from "./fields.ts";
 
-/** Patterns of schema names, applied by the warehouse process. */
+/** Patterns for the names of the schemas to scan. The warehouse process applies them. */
 export const SchemaFilter = Schema.Struct({
   include: OptionalTextList,
   exclude: OptionalTextList,
 });
 
-/** A plain value, not a record. */
+/** The input is the account's name itself, not a record. */
 export const SnowflakeAccountSchema = NonEmptyString;
 
 export const SnowflakeSchemaScanParams = Schema.Struct({
@@ -30,7 +33,7 @@ export const SchemaScanColumn = Schema.Struct({ name: NonEmptyString, type: NonE
 
 export const SchemaScanResult = Schema.Struct({
   type: Schema.Literal("schema_scan"),
-  /** Each qualified table name with its columns. */
+  /** Each table's name, with its schema, and the table's columns. */
   tables: Schema.Array(Schema.Tuple(Schema.String, Schema.Array(SchemaScanColumn))),
 });
 
@@ -82,7 +85,7 @@ export const DatabricksWarehouseList = Schema.Struct({
   warehouses: Schema.Array(DatabricksWarehouse),
 });
 
-/** Of every channel that takes a workspace's host alone. */
+/** The input of every channel that needs only the host of a Databricks workspace. */
 export const DatabricksHostParams = Schema.Struct({ host: NonEmptyString });
 
 export const DatabricksCatalog = Schema.Struct({ name: NonEmptyString, comment: OptionalText });

@@ -1,7 +1,10 @@
-/** What the main process does alike for each helper process that it starts. */
+/** What the main process does for every helper process that it starts. */
 import type { App, HelperProcess } from "../../platform/desktop.ts";
 
-/** The variables from which a helper sets up its crash reports, under `processTag`, and finds the user's data. */
+/**
+ * Returns environment variables for a helper process. They set up its crash reports, which bear
+ * `processTag`, and tell it where the user's data is.
+ */
 export function helperEnvironment(app: App, processTag: string): Record<string, string> {
   return {
     SENTRY_ENABLED: app.isPackaged ? "1" : "",
@@ -11,7 +14,10 @@ export function helperEnvironment(app: App, processTag: string): Record<string, 
   };
 }
 
-/** Logs its standard output, its start and a fatal error. Standard error and the exit are left to the host. */
+/**
+ * Logs the helper process's standard output, start and fatal errors. The caller must log its
+ * standard error and its exit.
+ */
 export function logHelper(child: HelperProcess, name: string): void {
   const { stdout, stderr } = child;
   stdout?.setEncoding("utf8").on("data", (chunk: string) => {

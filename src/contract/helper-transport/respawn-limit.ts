@@ -1,11 +1,12 @@
-/** Keeps a helper process that dies again and again from being started without end. */
+/** Limits how often a helper process that keeps dying is started again. */
 
 const WINDOW_MS = 60_000;
 const MAX_RESPAWNS = 3;
 
 /**
- * Gives a function to call before each start; it throws the refusal when there were too many of late. The
- * first start does not count, and neither does a refused one.
+ * Returns a function that must be called before each start. It throws the error that `refusal`
+ * returns if there were too many restarts within the last minute. The first start does not count,
+ * and neither does a refused one.
  */
 export function createRespawnLimit(refusal: (count: number, seconds: number) => Error): () => void {
   let firstSpawnDone = false;

@@ -1,6 +1,7 @@
 /**
- * A helper process's end of the RPC connection to the main process. It reports ready when its server
- * listens, so whatever must hear the main process's next message has to be built before.
+ * The helper process's end of the RPC connection to the main process. It reports that the process
+ * is ready as soon as it listens. Code that needs the next message from the main process must
+ * therefore listen before that.
  */
 import { WorkerError } from "@effect/platform/WorkerError";
 import { PlatformRunner, PlatformRunnerTypeId } from "@effect/platform/WorkerRunner";
@@ -44,7 +45,7 @@ const serve = Effect.fnUntraced(function* <I, A, E, R>(
   };
 
   const stopListening = parent.on("message", ({ data: frame }) => {
-    if (!Array.isArray(frame)) return; // the offer of a port, for a side bridge
+    if (!Array.isArray(frame)) return; // a message that brings a port for a side bridge
     if (frame[0] !== 0) return Deferred.unsafeDone(stopped, Exit.void);
     const work = handler(0, frame[1] as I);
     if (!Effect.isEffect(work)) return;

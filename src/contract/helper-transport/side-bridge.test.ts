@@ -3,7 +3,10 @@ import { expect, it } from "vitest";
 import { createPortPair } from "../../platform/ports.ts";
 import { closeBridgeClient, createBridgeClientState, sendBridgeRequest } from "./side-bridge.ts";
 
-/** Until `handOver` the bridge has no port. The main process only notes what it is asked. */
+/**
+ * Creates a bridge, which has no port until `handOver` is called. The main process only records the
+ * requests.
+ */
 function openBridge() {
   const [main, helper] = createPortPair();
   const state = createBridgeClientState();

@@ -1,32 +1,34 @@
 /**
- * Questions of a helper to the main process, over a port of their own. Each bridge listens for its port
- * and for the replies itself and works on this state.
+ * Lets a helper process send requests to the main process, over a message port of their own. Each
+ * bridge listens for its port and for the replies itself, and keeps its state here.
  */
 import type { Port, Stop } from "../../platform/desktop.ts";
 
 export interface BridgeClientState {
-  /** None before the hand-over and after the end. */
+  /** Absent until the main process has sent the port, and after the bridge has closed. */
   port: Port | undefined;
   sequence: number;
-  /** Gives the port, or the reason why the bridge was closed. */
+  /** Resolves with the port, or rejects with the reason why the bridge was closed. */
   ready: PromiseWithResolvers<Port>;
   readonly pending: Map<string, { resolve(result: unknown): void; reject(error: Error): void }>;
 }
 
 export function createBridgeClientState(): BridgeClientState {
   const ready = Promise.withResolvers<Port>();
-  ready.promise.catch(() => {}); // nobody may be waiting when the bridge closes
+  // Avoids an unhandled rejection if nobody waits when the bridge closes.
+  ready.promise.catch(() => {});
   return { port: undefined, sequence: 0, ready, pending: new Map() };
 }
 
-/** Has no time limit of its own: a sign-in may take minutes. */
+/** Sends a request and waits for the reply, without a time limit: a sign-in may take minutes. */
 export async function sendBridgeRequest(
   state: BridgeClientState,
   idPrefix: string,
   buildRequest: (id: string) => unknown,
 ): Promise<unknown> {
   await state.ready.promise;
-  const port = state.port ?? (await state.ready.promise); // closed meanwhile
+  // Rejects if the bridge was closed meanwhile.
+  const port = state.port ?? (await state.ready.promise);
   const id = `${idPrefix}-${++state.sequence}`;
   try {
     return await new Promise((resolve, reject) => {
@@ -38,10 +40,10 @@ export async function sendBridgeRequest(
   }
 }
 
-/** Fails what is waiting now and every later request. */
+/** Closes the bridge. All waiting and all later requests reject with `error`. */
 export function closeBridgeClient(options: {
   readonly state: BridgeClientState;
-  /** Remove the bridge's own listeners for its port and for the replies. */
+  /** Functions that remove the bridge's own listeners, for its port and for the replies. */
   readonly stops: readonly Stop[];
   readonly error: Error;
 }): void {
@@ -49,7 +51,7 @@ export function closeBridgeClient(options: {
   stops.forEach((stop) => stop());
   state.port?.close();
   state.port = undefined;
-  state.ready.reject(error); // those who wait for the port
+  state.ready.reject(error); // for requests that wait for the port
   state.ready = createBridgeClientState().ready;
   state.ready.reject(error);
   for (const request of state.pending.values()) request.reject(error);

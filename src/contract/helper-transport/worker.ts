@@ -1,7 +1,7 @@
 /**
- * The main process's end of the RPC connection to a helper process. Frames: `[0]` the helper is ready,
- * `[0, request]`, `[1, response]` and `[1]` shut down. A helper that dies fails the calls in flight, and
- * the framework starts a new one for later calls.
+ * The main process's end of the RPC connection to a helper process. The messages are `[0]` (the
+ * helper is ready), `[0, request]`, `[1, response]` and `[1]` (the helper must end). If a helper
+ * dies, its running calls fail, and Effect starts a new helper for later calls.
  */
 import { Worker } from "@effect/platform";
 import { WorkerError } from "@effect/platform/WorkerError";
@@ -9,22 +9,23 @@ import { RpcClientError } from "@effect/rpc/RpcClientError";
 import { Deferred, Effect, Either, Exit, Layer, Scope } from "effect";
 import type { HelperProcess } from "../../platform/desktop.ts";
 
-/** How long a helper may take to end in order. */
+/** Time limit for a helper process to end by itself. After that it is killed. */
 const SHUTDOWN = "5 seconds";
 
-/** `start` starts one process each time it is called; it may throw. */
+/** `start` must start a new process each time it is called. It may throw. */
 export const layerUtilityProcessWorker = (
   start: () => HelperProcess,
 ): Layer.Layer<Worker.PlatformWorker | Worker.Spawner> =>
   Layer.merge(
     Layer.succeed(Worker.PlatformWorker, platform),
-    // The framework never recovers when this function throws, so it only hands on the starter.
+    // Effect does not recover if this function throws. So it only returns `start`, and does not
+    // call it.
     Worker.layerSpawner(() => start),
   );
 
 /**
- * Why a call failed whose process was refused or has died: the framework only says "Error in worker".
- * Any other failure stays as it is.
+ * If a call failed because its process could not start or has died, returns the reason, where
+ * Effect only says "Error in worker". Returns any other error unchanged.
  */
 export function helperFailure<Failure>(error: Failure): Failure | Error {
   if (!(error instanceof RpcClientError && error.cause instanceof WorkerError)) return error;
@@ -36,7 +37,7 @@ const platform = Worker.makePlatform<() => HelperProcess>()({
   setup: ({ worker: start, scope }) =>
     Effect.gen(function* () {
       const started = yield* Effect.either(Effect.try(start));
-      const held: unknown[] = []; // frames from before the helper was ready, which it would not hear
+      const held: unknown[] = []; // messages that were sent before the helper could receive them
       const port = { started, held, postMessage: (frame: unknown): void => void held.push(frame) };
       if (Either.isRight(started)) {
         yield* Scope.addFinalizer(
@@ -50,7 +51,8 @@ const platform = Worker.makePlatform<() => HelperProcess>()({
     Effect.sync(() => {
       const fail = (reason: "spawn" | "unknown", cause: unknown) =>
         Deferred.unsafeDone(deferred, Exit.fail(new WorkerError({ reason, cause })));
-      // Ready is reported at once: the framework waits for it without any end.
+      // Report at once that the helper is ready. Otherwise Effect would wait for that for ever,
+      // even if the helper never starts.
       emit([0]);
       if (Either.isLeft(port.started)) return fail("spawn", port.started.left.error);
       const helper = port.started.right;
@@ -66,7 +68,10 @@ const platform = Worker.makePlatform<() => HelperProcess>()({
     }),
 });
 
-/** Watches for the exit from now on. The effect asks the helper to end, and kills it when it doesn't. */
+/**
+ * Returns an effect that asks the helper to end, and kills it if it does not. Must be called right
+ * after the start, so that it notices every exit.
+ */
 function end(helper: HelperProcess, askToEnd: () => void): Effect.Effect<void> {
   let isRunning = true;
   const exited = new Promise<void>((resolve) => {
