@@ -7,7 +7,7 @@ describe("resolveLocalCacheUri", () => {
     ["halvex-local-cache://a/b.parquet", "/cache/a/b.parquet"],
     ["halvex-local-cache://a/../x", "/cache/x"],
     ["halvex-local-cache://a/..", "/cache"],
-  ])("%s is the file %s", (uri, path) => {
+  ])("finds the file of %s at %s", (uri, path) => {
     expect(resolveLocalCacheUri("/cache", uri)).toBe(path);
   });
 
@@ -19,12 +19,12 @@ describe("resolveLocalCacheUri", () => {
     ["halvex-local-cache://../x", "Local cache key escapes cache root"],
     ["halvex-local-cache://a%2F..%2F..%2Fx", "Local cache key escapes cache root"],
     ["halvex-local-cache://..x", "Local cache key escapes cache root"],
-  ])("%s names no file: %s", (uri, message) => {
+  ])("refuses %s: %s", (uri, message) => {
     expect(() => resolveLocalCacheUri("/cache", uri)).toThrow(message);
   });
 });
 
-it("the cache lies in the folder that the environment names, else beside the user's data", () => {
+it("the cache is in the folder that the environment variable names, or else in the user's data", () => {
   expect(localCacheFolder({ HALVEX_LOCAL_CACHE_DIR: " /elsewhere " }, "/data")).toBe("/elsewhere");
   expect(localCacheFolder({ HALVEX_LOCAL_CACHE_DIR: " " }, "/data")).toBe("/data/query-cache");
 });

@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { isDatabricksWorkspaceHost } from "./databricks-hosts.ts";
 
-it("only a plain name below a workspace domain is a workspace", () => {
+it("accepts only plain host names on Databricks' workspace domains", () => {
   const workspaces = ["dbc-1.cloud.databricks.com", " HTTPS://A.b.GCP.databricks.com// "];
   const lookAlikes = ["/", "#", "?", "\\", "@", ":1", "\n"].map(
     (mark) => `other.example${mark}.cloud.databricks.com`,

@@ -6,6 +6,6 @@ it.each([
   { columns: 100, rows: 25_000 },
   { columns: 500, rows: 5_000 },
   { columns: 3_000_000, rows: 1 },
-])("takes $rows rows of $columns columns at once", ({ columns, rows }) => {
+])("handles $rows rows at a time if they have $columns columns", ({ columns, rows }) => {
   expect(rowsOfWidth(25_000, columns)).toBe(rows);
 });

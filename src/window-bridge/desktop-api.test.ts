@@ -26,7 +26,7 @@ function recordingBridge(pageArguments: readonly string[] = []) {
 }
 
 describe("createDesktopApi", () => {
-  it("tells all that it can do, also what has no value at this launch", () => {
+  it("lists all members as capabilities, even those without a value", () => {
     const { capabilities } = recordingBridge().api.meta;
     expect(capabilities).toHaveLength(84);
     expect(capabilities.slice(0, 4)).toEqual([
@@ -55,13 +55,16 @@ describe("createDesktopApi", () => {
       callback: "a://b",
       correlation: "0f",
     },
-  ])("reads the sign-in values of $pageArguments", ({ pageArguments, callback, correlation }) => {
-    const { api } = recordingBridge(pageArguments);
-    expect(api.defaultCallbackUrl).toBe(callback);
-    expect(api.authCorrelationId).toBe(correlation);
-  });
+  ])(
+    "reads the sign-in values from the page arguments $pageArguments",
+    ({ pageArguments, callback, correlation }) => {
+      const { api } = recordingBridge(pageArguments);
+      expect(api.defaultCallbackUrl).toBe(callback);
+      expect(api.authCorrelationId).toBe(correlation);
+    },
+  );
 
-  it("sends what a member takes and nothing more", async () => {
+  it("sends only as many arguments as a function takes", async () => {
     const { api, sent } = recordingBridge();
     await api.getInfo({ type: "click" });
     await api.listDcpPluginPermissions("plugin", "1.0.0", "extra");
@@ -79,7 +82,7 @@ describe("createDesktopApi", () => {
     ]);
   });
 
-  it("sends a picked file's path, and nothing for a file that the page made up", async () => {
+  it("sends the path of a picked file, and rejects a file that the page itself created", async () => {
     const { api, sent } = recordingBridge();
     await api.prepareSqlHistoryZip(new File([], "history.zip"));
     await expect(api.prepareLocalContextFile(new File(["x"], "made up"))).rejects.toThrow(
@@ -96,7 +99,7 @@ describe("createDesktopApi", () => {
     ]);
   });
 
-  it("answers every request for a token, with null when the page has none", async () => {
+  it("answers every token request, with null if the page has no token", async () => {
     const { api, sent, push } = recordingBridge();
     const stop = api.onRequestClerkToken(async () => "token");
     api.onRequestClerkToken(() => {
@@ -134,7 +137,7 @@ describe("registerRpcPortRelay", () => {
     return { posted, port, isClosed };
   }
 
-  it("posts the port to the page's own origin, with the request's id", () => {
+  it("passes the RPC port to the page's own origin, together with the request id", () => {
     const { posted, port } = relay("http://localhost:5173/a", { requestId: "7" });
     const origin = "http://localhost:5173";
     expect(posted).toEqual([[{ __halvexRpcPort: true, requestId: "7" }, origin, [port]]]);
@@ -144,7 +147,7 @@ describe("registerRpcPortRelay", () => {
   });
 
   it.each(["https://kelto.example/", "http://localhost/refuses"])(
-    "closes a port that cannot go to %s",
+    "closes an RPC port that must not or cannot be passed to %s",
     (href) => {
       expect(relay(href, null)).toMatchObject({ posted: [], isClosed: true });
     },

@@ -29,7 +29,7 @@ async function runBrokenHelper(env: Record<string, string>, work = WARN_AND_DIE)
   return reports.join("\n");
 }
 
-it("a helper of a packaged build reports its errors and warnings under its own name", async () => {
+it("a helper process of a packaged build reports its errors and warnings under its own name", async () => {
   const reported = await runBrokenHelper({
     SENTRY_ENABLED: "1",
     SENTRY_PROCESS: "utility-dcp-sandbox",
@@ -47,7 +47,7 @@ it("a helper of a packaged build reports its errors and warnings under its own n
   expect(reported).not.toContain("adas-laptop");
 });
 
-it("no signed address gets into a report, and no trace header to a stranger", async () => {
+it("crash reports contain no signed URLs, and requests to other servers get no trace headers", async () => {
   const headers: string[] = [];
   const storage = await loopbackServer((request, response) => {
     headers.push(...Object.keys(request.headers));
@@ -72,6 +72,6 @@ it("no signed address gets into a report, and no trace header to a stranger", as
   expect(headers.filter((name) => /trace|baggage/.test(name))).toEqual([]);
 });
 
-it("a developer's helper reports nothing", async () => {
+it("a helper process of a development build sends no crash reports", async () => {
   expect(await runBrokenHelper({ SENTRY_ENABLED: "" })).toBe("");
 });

@@ -13,7 +13,7 @@ describe("shouldExposeDesktopApi", () => {
     "https://kelto.example/desktop",
     "https://www.halvex.example/desktop-auth/done",
     "https://auth.kelto.example/redirect",
-  ])("admits %s", (url) => {
+  ])("gives the desktop API to %s", (url) => {
     expect(shouldExposeDesktopApi(url)).toBe(true);
   });
 
@@ -31,7 +31,7 @@ describe("shouldExposeDesktopApi", () => {
     "https://notkelto.example/desktop",
     "https://kelto.example.evil.test/desktop",
     "https://localhost.evil.test/",
-  ])("refuses %s", (url) => {
+  ])("refuses the desktop API to %s", (url) => {
     expect(shouldExposeDesktopApi(url)).toBe(false);
   });
 });

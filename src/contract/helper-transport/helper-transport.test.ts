@@ -42,43 +42,49 @@ const connect = (starter: () => HelperProcess = start) =>
 const until = (isTrue: () => boolean) => Effect.promise(() => expect.poll(isTrue).toBe(true));
 
 describe("the connection to a helper process", () => {
-  it.scoped("carries many calls at once, and one that breaks disturbs no other", () =>
-    Effect.gen(function* () {
-      const client = yield* connect();
-      const waiting = yield* Effect.fork(client.WaitForRelease());
-      const broken = yield* Effect.exit(client.Break());
-      expect(Exit.isFailure(broken) && Cause.isDie(broken.cause)).toBe(true);
-      const answers = yield* Effect.forEach([1, 2, 3], (n) => client.Echo({ text: `${n}` }), {
-        concurrency: "unbounded",
-      });
-      expect(answers).toEqual(["1", "2", "3"]);
-      yield* client.Release();
-      expect(yield* Fiber.join(waiting)).toBe("released");
-    }),
+  it.scoped(
+    "carries several calls at once, and a call that crashes does not disturb the others",
+    () =>
+      Effect.gen(function* () {
+        const client = yield* connect();
+        const waiting = yield* Effect.fork(client.WaitForRelease());
+        const broken = yield* Effect.exit(client.Break());
+        expect(Exit.isFailure(broken) && Cause.isDie(broken.cause)).toBe(true);
+        const answers = yield* Effect.forEach([1, 2, 3], (n) => client.Echo({ text: `${n}` }), {
+          concurrency: "unbounded",
+        });
+        expect(answers).toEqual(["1", "2", "3"]);
+        yield* client.Release();
+        expect(yield* Fiber.join(waiting)).toBe("released");
+      }),
   );
 
-  it.scoped("lets the helper ask the main process, from its first call on", () =>
-    Effect.gen(function* () {
-      const client = yield* connect();
-      const ask = (question: string) => client.AskMain({ question });
-      const answers = yield* Effect.all([ask("a"), ask("b")], { concurrency: "unbounded" });
-      expect(answers.toSorted()).toEqual(["a: yes (test-1)", "b: yes (test-2)"]);
-    }),
+  it.scoped(
+    "lets the helper process send requests to the main process, from its first call on",
+    () =>
+      Effect.gen(function* () {
+        const client = yield* connect();
+        const ask = (question: string) => client.AskMain({ question });
+        const answers = yield* Effect.all([ask("a"), ask("b")], { concurrency: "unbounded" });
+        expect(answers.toSorted()).toEqual(["a: yes (test-1)", "b: yes (test-2)"]);
+      }),
   );
 
-  it.scoped("fails the calls in flight when the helper dies, and serves later ones", () =>
-    Effect.gen(function* () {
-      const client = yield* connect();
-      const inFlight = yield* Effect.fork(Effect.exit(client.WaitForRelease()));
-      yield* client.Echo({ text: "ready" });
-      yield* Effect.fork(client.Crash());
-      const failed = yield* Fiber.join(inFlight);
-      expect(Exit.isFailure(failed) && JSON.stringify(failed.cause)).toContain(
-        "utilityProcess exited with code 3",
-      );
-      yield* TestClock.adjust("1 second"); // Effect waits before it starts another helper process
-      expect(yield* client.Echo({ text: "again" })).toBe("again");
-    }),
+  it.scoped(
+    "fails the running calls when the helper process dies, and starts a new one for later calls",
+    () =>
+      Effect.gen(function* () {
+        const client = yield* connect();
+        const inFlight = yield* Effect.fork(Effect.exit(client.WaitForRelease()));
+        yield* client.Echo({ text: "ready" });
+        yield* Effect.fork(client.Crash());
+        const failed = yield* Fiber.join(inFlight);
+        expect(Exit.isFailure(failed) && JSON.stringify(failed.cause)).toContain(
+          "utilityProcess exited with code 3",
+        );
+        yield* TestClock.adjust("1 second"); // Effect waits before it starts another helper process
+        expect(yield* client.Echo({ text: "again" })).toBe("again");
+      }),
   );
 
   it.scoped.each([
@@ -89,14 +95,14 @@ describe("the connection to a helper process", () => {
       },
     },
     { way: "ends at once", starter: () => start("/no/such/helper.js") },
-  ])("fails calls soon when the helper $way", ({ starter }) =>
+  ])("fails calls quickly if the helper process $way", ({ starter }) =>
     Effect.gen(function* () {
       const client = yield* connect(starter);
       expect(Exit.isFailure(yield* Effect.exit(client.Echo({ text: "?" })))).toBe(true);
     }),
   );
 
-  it.effect("ends the helper in order, and kills one that does not listen", () =>
+  it.effect("asks the helper process to end, and kills it if it does not", () =>
     Effect.gen(function* () {
       exits.length = 0;
       yield* Effect.scoped(Effect.flatMap(connect(), (client) => client.Echo({ text: "" })));

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { createRespawnLimit } from "./respawn-limit.ts";
 
-it("allows the first start and three more in a minute, and a refusal does not last", () => {
+it("allows three restarts within a minute, and more after the minute is over", () => {
   onTestFinished(() => void vi.useRealTimers());
   const assertAllowed = createRespawnLimit((count, seconds) => new Error(`${count} in ${seconds}`));
   const startAt = (timeMs: number) => () => {

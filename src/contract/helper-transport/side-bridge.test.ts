@@ -22,7 +22,7 @@ function openBridge() {
   return { state, asked, handOver, ask, close };
 }
 
-it("questions wait for the port, and each gets its own answer once", async () => {
+it("requests wait for the bridge's port, and each gets its own reply once", async () => {
   const { state, asked, handOver, ask } = openBridge();
   const answers = Promise.all([ask("a"), ask("b")]);
   await setImmediate();
@@ -39,7 +39,7 @@ it("questions wait for the port, and each gets its own answer once", async () =>
   expect(state.pending.size).toBe(0);
 });
 
-it("the end of a bridge fails what waits, what is open and what comes later", async () => {
+it("closing a bridge rejects its waiting, running and later requests", async () => {
   const waiting = openBridge();
   const open = openBridge();
   const questions = [waiting.ask("a"), open.ask("b")].map((asked) => asked.catch(String));
@@ -52,7 +52,7 @@ it("the end of a bridge fails what waits, what is open and what comes later", as
   expect(await Promise.all(questions)).toEqual(questions.map(() => "Error: Bridge closed."));
 });
 
-it("the end of a bridge that nobody waits for ends nothing else", async () => {
+it("closing a bridge without requests causes no unhandled rejection", async () => {
   const lost: unknown[] = [];
   const note = (error: unknown) => lost.push(error);
   process.on("unhandledRejection", note);

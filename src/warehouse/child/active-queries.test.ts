@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { ActiveQueries } from "./active-queries.ts";
 
-it("a cancel that met a broken connection also ends the second attempt", async () => {
+it("a cancel that failed on a broken connection also cancels the query's second attempt", async () => {
   const queries = new ActiveQueries("Databricks");
   const { started } = queries.begin("r", false);
   started({ label: "first", cancel: () => Promise.reject(new Error("socket hang up")) });
@@ -12,7 +12,7 @@ it("a cancel that met a broken connection also ends the second attempt", async (
   expect(cancel).toHaveBeenCalledOnce();
 });
 
-it("answers a cancel although the vendor does not", async () => {
+it("confirms a cancel in time, even if the warehouse does not respond", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const queries = new ActiveQueries("Snowflake");

@@ -3,7 +3,7 @@ import { ConnectionCache } from "./connection-cache.ts";
 
 const MINUTE_MS = 60_000;
 
-it("opens once for all who wait, and closes a connection that nobody has used for four hours", async () => {
+it("shares one new connection between waiting callers, and closes it after four idle hours", async () => {
   vi.useFakeTimers();
   vi.spyOn(console, "log").mockReturnValue();
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks());

@@ -31,13 +31,13 @@ it.each([
   { stored: '{"autoSyncEnabled":"false"}', enabled: true, warns: false },
   { stored: "null", enabled: true, warns: false },
   { stored: '{"autoSyncEna', enabled: true, warns: true },
-])("auto-sync stored as $stored is $enabled", ({ stored, enabled, warns }) => {
+])("auto-sync is enabled if the file contains $stored: $enabled", ({ stored, enabled, warns }) => {
   writeFileSync(userDataPath(AUTO_SYNC), stored);
   expect(isAutoSyncEnabled()).toBe(enabled);
   expect(log().includes("[auto-sync-pref] Failed to read preference")).toBe(warns);
 });
 
-it("drops sources that are not whole, reads the first of two entries and writes the last", async () => {
+it("drops incomplete sources, and of duplicate ones reads the first and keeps the last", async () => {
   const sources = [source("a", false), source("b", true, ""), source("c", true), source("a", true)];
   writeFileSync(userDataPath(SOURCES), JSON.stringify({ sources }));
   expect(isLocalDesktopSourceEnabled("org", "a")).toBe(false);
@@ -52,7 +52,7 @@ it("drops sources that are not whole, reads the first of two entries and writes 
   ]);
 });
 
-it("loses none of the changes that are made at the same moment", async () => {
+it("keeps all changes that are made at the same time", async () => {
   await setAutoSyncEnabled(false);
   expect(getLocalDesktopSourceState().legacyAutoSyncPaused).toBe(true);
   await Promise.all([
@@ -69,7 +69,7 @@ it("loses none of the changes that are made at the same moment", async () => {
   expect(getLocalDesktopSourceState().legacyAutoSyncPaused).toBe(false);
 });
 
-it("changes nothing and tells nobody when the file cannot be written", async () => {
+it("changes no setting and calls no listener if the file cannot be written", async () => {
   const heard: boolean[] = [];
   onTestFinished(onAutoSyncEnabledChange((enabled) => heard.push(enabled)));
   mkdirSync(userDataPath(AUTO_SYNC));

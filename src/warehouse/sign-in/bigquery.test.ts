@@ -42,7 +42,7 @@ const inBrowser = (act: (page: string) => Promise<string>) => {
 const visit = async (url: string) => (await fetch(url)).text();
 const stateOf = (page: string) => new URL(page).searchParams.get("state");
 
-it("signs in once for all who wait, and keeps the token where nobody can read it", async () => {
+it("signs in once for all waiting callers, and stores the token encrypted", async () => {
   const tokens = await Promise.all([ensureBigQueryAccessToken(), ensureBigQueryAccessToken()]);
   tokens.push(await ensureBigQueryAccessToken());
   expect(new Set(tokens).size).toBe(1);
@@ -55,7 +55,7 @@ it("signs in once for all who wait, and keeps the token where nobody can read it
   expect(await ensureBigQueryAccessToken()).not.toBe(tokens[0]);
 });
 
-it("refreshes in the last half hour, again and again, and signs in when that is refused", async () => {
+it("renews a token in its last half hour, and signs in again if that is refused", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const after = (minutes: number) => {
     vi.advanceTimersByTime(minutes * 60_000);
@@ -85,7 +85,7 @@ it("refreshes in the last half hour, again and again, and signs in when that is 
   expect(log()).not.toMatch(/stand-in-refresh|s3cret/);
 });
 
-it("asks nobody to sign in while Google is away: it uses what is still good, and else waits a minute", async () => {
+it("opens no sign-in page while Google is unavailable, but uses a valid token or waits a minute", async () => {
   const first = await ensureBigQueryAccessToken();
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   const working = google;
@@ -119,7 +119,7 @@ it("asks nobody to sign in while Google is away: it uses what is still good, and
   expect(shown).toHaveLength(1);
 });
 
-it("renews a token that BigQuery refuses, whatever its expiry says", async () => {
+it("renews a token that BigQuery refuses, even if it has not expired", async () => {
   const first = await ensureBigQueryAccessToken();
   const [second, third] = await Promise.all([
     ensureBigQueryAccessToken({ refused: first }),
@@ -130,7 +130,7 @@ it("renews a token that BigQuery refuses, whatever its expiry says", async () =>
   expect(shown).toHaveLength(1);
 });
 
-it("opens one page for all whose sign-in was revoked, also for one who hears of it later", async () => {
+it("opens one page for all callers after the sign-in was revoked, even for a late caller", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   await ensureBigQueryAccessToken();
   vi.advanceTimersByTime(3_600_000);
@@ -156,7 +156,7 @@ it("opens one page for all whose sign-in was revoked, also for one who hears of 
   expect(shown).toHaveLength(2);
 });
 
-it("stays signed out when the sign-out comes during a refresh", async () => {
+it("stays signed out if the user signs out while the token is being renewed", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   await ensureBigQueryAccessToken();
   vi.advanceTimersByTime(3_600_000);
@@ -172,7 +172,7 @@ it.each([
   { query: "state=STATE", message: "No authorization code received" },
   { query: "state=STATE&code=made-up", message: "Token exchange failed (400)" },
 ])(
-  "a callback with '$query' fails all who wait, and the next try works",
+  "a callback with '$query' fails all waiting callers, and the next sign-in works",
   async ({ query, message }) => {
     inBrowser(async (page) => {
       expect(await visit("http://127.0.0.1:39271/favicon.ico")).toBe("Not found");
@@ -187,7 +187,7 @@ it.each([
   },
 );
 
-it("goes on when a page of strangers has the browser ask for the callback's address", async () => {
+it("ignores callbacks that other web pages make the browser send", async () => {
   const image = { headers: { "sec-fetch-dest": "image" } };
   inBrowser(async (page) => {
     const answers = await Promise.all([
@@ -203,7 +203,7 @@ it("goes on when a page of strangers has the browser ask for the callback's addr
   await expect(ensureBigQueryAccessToken()).resolves.toContain("stand-in-google");
 });
 
-it("ends the browser's spare connections, and does not wait for the command that opened it", async () => {
+it("closes the browser's idle connections, and does not wait for the command that opened it", async () => {
   const spareClosed = Promise.withResolvers<unknown>();
   desktop.openAddress = async (page) => {
     const spare = connect(39271, "127.0.0.1").resume().on("close", spareClosed.resolve);
@@ -215,7 +215,7 @@ it("ends the browser's spare connections, and does not wait for the command that
   await spareClosed.promise;
 });
 
-it("has the token also when the tab is closed during the exchange", async () => {
+it("gets the token even if the user closes the tab too early", async () => {
   const tab = new AbortController();
   google = async (_request, response) => {
     tab.abort();
@@ -229,13 +229,13 @@ it("has the token also when the tab is closed during the exchange", async () => 
   expect(await ensureBigQueryAccessToken()).toBe("late");
 });
 
-it("works without a keyring, by asking each time", async () => {
+it("works without a keyring, but needs a sign-in for each call", async () => {
   desktop.secretStorage.isAvailable = false;
   expect(await ensureBigQueryAccessToken()).not.toBe(await ensureBigQueryAccessToken());
   expect(log()).toContain("[bigquery-auth] Failed to save token cache:");
 });
 
-it("says why there is no sign-in: its port is taken, nobody answers, no browser may open, no client is known", async () => {
+it("reports why a sign-in failed: port taken, time limit, browser forbidden, or no OAuth client", async () => {
   const other = createServer().listen(39_271, "127.0.0.1");
   await once(other, "listening");
   await expect(ensureBigQueryAccessToken()).rejects.toThrow("needs port 39271");

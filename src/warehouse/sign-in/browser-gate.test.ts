@@ -19,13 +19,16 @@ it.each([
   { requestId: "", host: "one.example", found: "first" },
   { requestId: undefined, host: "other.example", found: "second" },
   { requestId: undefined, host: undefined, found: "third" },
-])("request $requestId at $host belongs to $found", ({ requestId, host, found }) => {
-  register("first", "ONE.example");
-  register("second");
-  register("third", "three.example");
-  expect(findAuthRequestContext("databricks", requestId, host)?.requestId).toBe(found);
-  expect(findAuthRequestContext("bigquery", requestId, host)).toBeUndefined();
-});
+])(
+  "a sign-in to $host for request $requestId belongs to request $found",
+  ({ requestId, host, found }) => {
+    register("first", "ONE.example");
+    register("second");
+    register("third", "three.example");
+    expect(findAuthRequestContext("databricks", requestId, host)?.requestId).toBe(found);
+    expect(findAuthRequestContext("bigquery", requestId, host)).toBeUndefined();
+  },
+);
 
 const SWITCH_OFF = {
   autoSync: () => setAutoSyncEnabled(false),
@@ -38,16 +41,19 @@ it.each([
   { off: ["source", "browser"], requestId: "known", reason: "local_source_disabled" },
   { off: ["autoSync", "source"], requestId: "unknown", reason: undefined },
   { off: ["browser"], requestId: "unknown", reason: "external_browser_auth_suppressed" },
-] as const)("with $off off, a $requestId request: $reason", async ({ off, requestId, reason }) => {
-  const desktop = createScriptedDesktop();
-  const log = setUpTestWarehouseApplication(desktop);
-  register("known");
-  for (const name of off) await SWITCH_OFF[name]();
+] as const)(
+  "with $off switched off, a sign-in for a request that is $requestId is refused because of: $reason",
+  async ({ off, requestId, reason }) => {
+    const desktop = createScriptedDesktop();
+    const log = setUpTestWarehouseApplication(desktop);
+    register("known");
+    for (const name of off) await SWITCH_OFF[name]();
 
-  const url = "https://sign-in.example/?state=s3cret";
-  const request = { url, provider: "databricks", source: "test", requestId } as const;
-  expect((await openExternalAuthBrowser(request)).opened).toBe(reason === undefined);
-  expect(desktop.recorded.openedUrls).toEqual(reason ? [] : [url]);
-  expect(log()).toContain(reason ?? "Opening external auth browser");
-  expect(log()).not.toContain("s3cret");
-});
+    const url = "https://sign-in.example/?state=s3cret";
+    const request = { url, provider: "databricks", source: "test", requestId } as const;
+    expect((await openExternalAuthBrowser(request)).opened).toBe(reason === undefined);
+    expect(desktop.recorded.openedUrls).toEqual(reason ? [] : [url]);
+    expect(log()).toContain(reason ?? "Opening external auth browser");
+    expect(log()).not.toContain("s3cret");
+  },
+);

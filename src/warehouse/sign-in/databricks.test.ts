@@ -39,7 +39,7 @@ beforeEach(() => {
   desktop.openAddress = (page) => void answerSignInPage(page, "Allow");
 });
 
-it("signs in once for all who wait, however they write the address, until a sign-out", async () => {
+it("signs in once for all callers, however they write the workspace's address, until a sign-out", async () => {
   const [one, other] = await Promise.all([ensureToken(HOST), ensureToken(` HTTPS://${HOST}//`)]);
   expect([other, await ensureToken(HOST)]).toEqual([one, one]);
   expect(desktop.recorded.openedUrls).toHaveLength(1);
@@ -54,7 +54,7 @@ it("signs in once for all who wait, however they write the address, until a sign
   expect(await DatabricksTokenStore.read(HOST)).toBeNull();
 });
 
-it("asks for less where the workspace refuses, and refreshes that token as what it is", async () => {
+it("signs in with fewer rights if the workspace refuses more, and renews that token as such", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   desktop.openAddress = async (page) => {
     for (const probe of ["/", "/favicon.ico?code=c"]) {
@@ -75,7 +75,7 @@ it("asks for less where the workspace refuses, and refreshes that token as what 
   expect(desktop.recorded.openedUrls).toHaveLength(2);
 });
 
-it("stays signed out when the sign-out comes during a refresh", async () => {
+it("stays signed out if the user signs out while the token is being renewed", async () => {
   const expired = { accessToken: "no JWT", refreshToken: "stand-in-refresh-1" };
   await DatabricksTokenStore.persist(HOST, expired);
   const refreshing = DatabricksTokenStore.read(HOST);
@@ -84,7 +84,7 @@ it("stays signed out when the sign-out comes during a refresh", async () => {
   expect(await DatabricksTokenStore.read(HOST)).toBeNull();
 });
 
-it("renews a token once for all, where each refresh token counts only once", async () => {
+it("renews a token once for concurrent callers, because a refresh token may work only once", async () => {
   const signIn = workspace;
   let newest = "stand-in-refresh-0";
   let renewals = 0;
@@ -107,7 +107,7 @@ it("renews a token once for all, where each refresh token counts only once", asy
   expect([renewals, desktop.recorded.openedUrls]).toEqual([1, []]);
 });
 
-it("renews a token that the workspace refuses, though it is good by this computer's clock", async () => {
+it("renews a token that the workspace refuses, even if it has not expired", async () => {
   const first = await ensureToken(HOST);
   await DatabricksTokenStore.clear(HOST, true);
   const second = await ensureToken(HOST);
@@ -119,7 +119,7 @@ it("renews a token that the workspace refuses, though it is good by this compute
   expect(await DatabricksTokenStore.read(HOST)).toBeNull();
 });
 
-it("signs in to two workspaces one after the other, since both lead back to the same port", async () => {
+it("signs in to two workspaces one after the other, because both need the same port", async () => {
   await Promise.all([ensureToken(HOST), ensureToken(`other-${HOST}`)]);
   expect(desktop.recorded.openedUrls.map((url) => new URL(url).hostname)).toEqual([
     HOST,
@@ -127,7 +127,7 @@ it("signs in to two workspaces one after the other, since both lead back to the 
   ]);
 });
 
-it("opens a page that was closed by mistake again, when a person tries again in the window", async () => {
+it("opens the sign-in page again if the user tries again in the window", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const opened = Promise.withResolvers<void>();
   desktop.openAddress = () => opened.resolve();
@@ -146,7 +146,7 @@ it("opens a page that was closed by mistake again, when a person tries again in 
   expect(new Set(desktop.recorded.openedUrls).size).toBe(1);
 });
 
-it("goes to the browser when the refresh is refused, and believes no callback of a stranger", async () => {
+it("opens the sign-in page if renewing is refused, and ignores callbacks from other web pages", async () => {
   await DatabricksTokenStore.persist(HOST, { accessToken: "no JWT", refreshToken: "revoked" });
   desktop.openAddress = async (page) => {
     for (const query of ["code=c&state=guessed", "code=c", "error=access_denied&state=guessed"]) {
@@ -167,7 +167,7 @@ it.each([
     host: `other.example${sign}.cloud.databricks.com`,
     message: "Couldn't find a Databricks workspace at",
   })),
-])("$host gets no request", async ({ host, message }) => {
+])("sends no request to $host", async ({ host, message }) => {
   const requests = vi.spyOn(globalThis, "fetch");
   await expect(ensureToken(host)).rejects.toThrow(message);
   await DatabricksTokenStore.persist(host, { accessToken: "expired", refreshToken: "s3cret" });
@@ -179,7 +179,7 @@ it.each([
   { endpoint: "https://other.example/token", message: 'unexpected host "other.example"' },
   { endpoint: `http://${HOST}/token`, message: `unexpected host "${HOST}"` },
   { endpoint: undefined, message: "metadata missing" },
-])("a workspace that names $endpoint for tokens is refused", async ({ endpoint, message }) => {
+])("refuses a workspace whose token address is $endpoint", async ({ endpoint, message }) => {
   const metadata = { authorization_endpoint: `https://${HOST}/a`, token_endpoint: endpoint };
   workspace = async (_request, response) => sendJson(response, metadata);
   await expect(ensureToken(HOST)).rejects.toThrow(message);

@@ -28,21 +28,24 @@ it.each([
   },
   { states: ["DELETED"], host: "adb-1.azuredatabricks.net", starts: 0, outcome: "usable" },
   { states: ["DELETED"], httpPath: "sql/1.0/warehouses/w", starts: 0, outcome: "usable" },
-])("$states: $outcome", async ({ states, starts, outcome, ...other }) => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
-  onTestFinished(() => void vi.unstubAllGlobals().useRealTimers());
-  let [started, asked] = [0, 0];
-  vi.stubGlobal("fetch", async (url: string) => {
-    if (url.endsWith("/w/start")) return Response.json({ started: ++started });
-    const state = states[asked++] ?? states.at(-1);
-    if (state !== "a closed lid") return Response.json({ state });
-    vi.setSystemTime(Date.now() + 8 * 3_600_000);
-    throw new TypeError("fetch failed");
-  });
-  const ended = ensureDatabricksWarehouseRunning({ ...place, ...other }).then(
-    () => "usable",
-    ({ message }: Error) => message,
-  );
-  await vi.advanceTimersByTimeAsync(400_000);
-  expect([await ended, started]).toEqual([outcome, starts]);
-});
+])(
+  "a warehouse that goes through $states: $outcome",
+  async ({ states, starts, outcome, ...other }) => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "Date"] });
+    onTestFinished(() => void vi.unstubAllGlobals().useRealTimers());
+    let [started, asked] = [0, 0];
+    vi.stubGlobal("fetch", async (url: string) => {
+      if (url.endsWith("/w/start")) return Response.json({ started: ++started });
+      const state = states[asked++] ?? states.at(-1);
+      if (state !== "a closed lid") return Response.json({ state });
+      vi.setSystemTime(Date.now() + 8 * 3_600_000);
+      throw new TypeError("fetch failed");
+    });
+    const ended = ensureDatabricksWarehouseRunning({ ...place, ...other }).then(
+      () => "usable",
+      ({ message }: Error) => message,
+    );
+    await vi.advanceTimersByTimeAsync(400_000);
+    expect([await ended, started]).toEqual([outcome, starts]);
+  },
+);

@@ -4,7 +4,7 @@ import { allRows } from "../driver.ts";
 import * as clients from "./clients.ts";
 import { executeDatabricksStatement } from "./statements.ts";
 
-it("gives up a session that does not open in five minutes, whatever words its path holds", async () => {
+it("gives up a session that does not open in five minutes, without a second attempt", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
   const openSession = vi.fn<() => Promise<void>>(() => new Promise(() => {}));

@@ -17,7 +17,7 @@ vi.mock("../auth-bridge-client.ts", () => {
   };
 });
 
-it("replaces a connection that has ended while it rested, as during a sleep", async () => {
+it("replaces an idle connection that has ended, for example while the computer slept", async () => {
   vi.stubEnv("USER_DATA_PATH", temporaryFolder());
   for (const level of ["log", "warn"] as const) vi.spyOn(console, level).mockReturnValue();
   const snowflake = snowflakeStandIn();

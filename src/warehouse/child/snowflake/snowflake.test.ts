@@ -43,7 +43,7 @@ async function setUp() {
 }
 
 describe("Snowflake, through its own SDK", () => {
-  it("stores every value as the warehouse holds it, and runs no text as code", async () => {
+  it("stores every value exactly, and never runs a text as code", async () => {
     const { snowflake, request, resultOf } = await setUp();
     const deepXml = `${"<a>".repeat(200)}${"</a>".repeat(200)}`;
     const openQuote = `"${"a".repeat(100)}${'\\"'.repeat(200_000)}`;
@@ -91,7 +91,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(await resultOf(none)).toMatchObject({ names: Object.keys(columns), rows: [] });
   });
 
-  it("keeps both columns of one name, as a join gives them, and the rows of several files", async () => {
+  it("keeps two columns with the same name, as a join returns them, and all rows of a large result", async () => {
     const { snowflake, request, resultOf } = await setUp();
     const columns = ["ID", "CITY", "id"].map((name, at) => [name, at ? "text" : "fixed"] as const);
     const rows = Array.from({ length: 15_000 }, (_, at) => [String(at), "Rome", "customer"]);
@@ -105,7 +105,7 @@ describe("Snowflake, through its own SDK", () => {
     });
   });
 
-  it("opens one browser for several queries, and none after a restart", async () => {
+  it("opens the browser once for several queries, and not again after a restart", async () => {
     const { vendors, snowflake, browser, restart, log, desktop } = await setUp();
     await Promise.all([
       host.testSnowflakeConnection(params("one")),
@@ -136,7 +136,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(log() + stored("credentials.bin")).not.toMatch(/secret-/);
   });
 
-  it("replaces a session that has ended, with the stored sign-in", async () => {
+  it("opens a new session after the old one has ended, without a new sign-in", async () => {
     const { snowflake, browser, log } = await setUp();
     await host.testSnowflakeConnection(params("one"));
     snowflake.endSessions();
@@ -148,7 +148,7 @@ describe("Snowflake, through its own SDK", () => {
     await expect.poll(log).toContain("Cached connection is down");
   });
 
-  it("runs no statement for which the SDK would send or write the user's files", async () => {
+  it("refuses statements that make the SDK upload or write files on the user's computer", async () => {
     const { snowflake, request } = await setUp();
     for (const sql of ["PUT file:///home/ada/.ssh/id_rsa @~", "\n get @~/x file:///home/ada"]) {
       expect(await failureOf(host.executeSnowflakeQuery(request(params(sql))))).toMatchObject({
@@ -158,7 +158,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(snowflake.statements).toEqual([]);
   });
 
-  it("sees a query through whatever happens to its session", async () => {
+  it("finishes a query even if its session expires or ends, or the connection breaks", async () => {
     const { vendors, snowflake, browser, request, resultOf } = await setUp();
     const blank = (response: ServerResponse) => sendJson(response, { success: true, data: null });
     for (const disturb of [
@@ -178,7 +178,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(browser.opened).toBe(1);
   });
 
-  it("fails at once while the browser may not open, and signs in as soon as it may", async () => {
+  it("fails at once while the user forbids the browser, and signs in as soon as they allow it", async () => {
     const { browser } = await setUp();
     browser.isSuppressed = true;
     const suppressed = {
@@ -194,7 +194,7 @@ describe("Snowflake, through its own SDK", () => {
     await host.testSnowflakeConnection(params("one"));
   });
 
-  it("cancels a query during its sign-in, before it starts and while it runs", async () => {
+  it("cancels a query during the sign-in, before it starts, and while it runs", async () => {
     const { snowflake, browser, request, log, temporaryFiles } = await setUp();
     const signingIn = request(params("long"));
     browser.person = async (url) => {
@@ -220,7 +220,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(temporaryFiles()).toEqual([]);
   });
 
-  it("cancels on the connection of the query, also when no other statement may use that", async () => {
+  it("cancels a query on its own connection, even if that is no longer used for new statements", async () => {
     const { snowflake, request } = await setUp();
     const running = request(params("long"));
     const failure = failureOf(host.executeSnowflakeQuery(running));
@@ -231,7 +231,7 @@ describe("Snowflake, through its own SDK", () => {
     expect([await failure, snowflake.sessions]).toMatchObject([{ _tag: "QueryCancelled" }, 1]);
   });
 
-  it("scans the schemas that pass the filter and can be read, and lets no name into a statement", async () => {
+  it("scans the readable schemas that match the filter, and refuses names that are no plain identifiers", async () => {
     const { snowflake, log } = await setUp();
     snowflake.answers
       .set(
@@ -283,7 +283,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(snowflake.sessions).toBe(sessions + 2);
   });
 
-  it("scans a schema also when a SHOW statement refuses its many columns, or cuts them off", async () => {
+  it("scans all columns of a schema even if SHOW COLUMNS fails or returns only some of them", async () => {
     const { snowflake } = await setUp();
     const cut = Array.from({ length: 10_000 }, (_, at) => ["CUT", "T", `C${at}`, "TEXT"]);
     snowflake.answers
@@ -302,7 +302,7 @@ describe("Snowflake, through its own SDK", () => {
     ]);
   });
 
-  it("discovers what can be read of an account", async () => {
+  it("lists the warehouses, databases and roles of an account, as far as they can be read", async () => {
     const { snowflake } = await setUp();
     snowflake.answers
       .set("SHOW WAREHOUSES", snowflakeList("name", "b", "C"))

@@ -19,7 +19,7 @@ const asked = (localExecution: object | null, devWorktree?: string) => ({
   metadata: { localExecution, devWorktree },
 });
 
-describe("eligibility", () => {
+describe("whether this desktop may run a background agent", () => {
   it.each([
     { row: { status: "running" }, reason: "not-pending" },
     { row: { metadata: {} }, reason: "no-local-execution-metadata" },
@@ -32,7 +32,7 @@ describe("eligibility", () => {
     { row: asked({}, "theirs"), reason: "worktree-mismatch" },
     { row: asked({}), worktree: "mine", reason: "worktree-mismatch" },
     { row: asked({}, "mine"), worktree: "mine", reason: undefined },
-  ])("$row: $reason", ({ row, worktree, reason }) => {
+  ])("the reason against running the agent $row is: $reason", ({ row, worktree, reason }) => {
     expect(checkLocalExecutionEligibility(agent("a", row), worktree)).toMatchObject({
       eligible: reason === undefined,
       ...(reason && { reason }),
@@ -40,7 +40,7 @@ describe("eligibility", () => {
   });
 });
 
-describe("the dispatcher", () => {
+describe("the dispatcher of background agents", () => {
   function start(isAutoSyncEnabled = true) {
     const runs: ({ id: string } & PromiseWithResolvers<PickUpOutcome>)[] = [];
     const log = { info() {}, warn: vi.fn<Console["warn"]>(), error() {} };
@@ -60,7 +60,7 @@ describe("the dispatcher", () => {
     return { ...dispatcher, announce, end, log, started: () => runs.map(({ id }) => id).join("") };
   }
 
-  it("runs two at a time, and each turn of an agent once", async () => {
+  it("runs two agents at a time, and each turn of an agent only once", async () => {
     const { announce, end, started, log, inFlight } = start();
     announce(agent("a"), agent("b"), agent("c"), agent("x", { status: "running" }), agent("d"));
     expect(log.warn).toHaveBeenCalledWith(
@@ -76,7 +76,7 @@ describe("the dispatcher", () => {
     expect(started()).toBe("abca");
   });
 
-  it("runs an agent anew that the cloud takes back and hands out again", async () => {
+  it("runs an agent again if the cloud has taken it back and handed it out again", async () => {
     const { announce, end, started } = start();
     announce(agent("a"));
     announce();
@@ -85,7 +85,7 @@ describe("the dispatcher", () => {
     expect(started()).toBe("aa");
   });
 
-  it("frees the slot of a run that never ends, and its late end frees no other", async () => {
+  it("frees the slot of a run that takes too long, and frees no other slot when that run ends", async () => {
     const { announce, end, started, inFlight } = start();
     announce(agent("a"));
     await vi.advanceTimersByTimeAsync(6 * 3_600_000);
@@ -94,7 +94,7 @@ describe("the dispatcher", () => {
     expect([started(), inFlight()]).toEqual(["aab", ["a", "b"]]);
   });
 
-  it("tries an agent again that could not be claimed, after a while, and no other", async () => {
+  it("retries an agent that could not be claimed after a while, but no agent that has run", async () => {
     const { announce, end, started } = start();
     announce(agent("a"), agent("b"));
     await end(0, "still-waiting");
@@ -106,7 +106,7 @@ describe("the dispatcher", () => {
     expect(started()).toBe("aba");
   });
 
-  it("takes over what another desktop has claimed and then left alone", async () => {
+  it("takes over an agent when another desktop's claim expires", async () => {
     const { announce, started } = start();
     const claimed = (id: string, ms: number) => agent(id, asked({ claimedAt: ago(ms) }));
     announce(claimed("a", 60_000), claimed("b", 0));
@@ -118,7 +118,7 @@ describe("the dispatcher", () => {
     expect(started()).toBe("ab");
   });
 
-  it("starts nothing while auto-sync is off, or after its end", async () => {
+  it("starts no agent while auto-sync is off, or after it was disposed of", async () => {
     const off = start(false);
     off.announce(agent("a"));
     expect(off.started()).toBe("");

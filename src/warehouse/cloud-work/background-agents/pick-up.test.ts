@@ -48,7 +48,7 @@ beforeEach(async () => {
   api = signInToScriptedApi(answers, { apiBaseUrl: url });
 });
 
-it("runs the agent as a turn with its own token, and only once at a time", async () => {
+it("runs an agent as a turn with the agent's own token, and never twice at the same time", async () => {
   await Promise.all([runPendingBackgroundAgent(AGENT), runPendingBackgroundAgent(AGENT)]);
   expect(turns).toEqual([
     {
@@ -69,7 +69,7 @@ it("runs the agent as a turn with its own token, and only once at a time", async
   expect(log()).not.toMatch(/agent-token|server-token/);
 });
 
-it("asks for a new answer when the cloud hands out the same message again, and only then", async () => {
+it("asks for a new answer only if the cloud hands out the same user message again", async () => {
   const agent = { ...AGENT, id: "a2" };
   const messages = [
     { id: "m1", role: "user" },
@@ -87,7 +87,7 @@ it("asks for a new answer when the cloud hands out the same message again, and o
   ]);
 });
 
-it("reports a turn that the server refuses", async () => {
+it("reports to the cloud that the agent server has refused a turn", async () => {
   stream = (response) => response.writeHead(500).end("No model");
   await runPendingBackgroundAgent(AGENT);
   const failureReason = "Local agent server returned 500: No model";
@@ -97,7 +97,7 @@ it("reports a turn that the server refuses", async () => {
   ]);
 });
 
-it("keeps the claim alive, and gives up 15 minutes after the last sign of life", async () => {
+it("renews the claim, and gives up a stream that has been silent for 15 minutes", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
   const streaming = Promise.withResolvers<void>();
   stream = (response) => {

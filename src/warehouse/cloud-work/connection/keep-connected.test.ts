@@ -3,7 +3,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { keepConnected } from "./keep-connected.ts";
 import { OutageLog } from "./outage-log.ts";
 
-it("connects ever more slowly while the cloud refuses, logs that once, and is quick again after a good minute", async () => {
+it("reconnects with growing pauses, logs an outage once, and starts anew after a stable minute", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
   let report = (_state: { name: string }) => {};

@@ -21,16 +21,19 @@ it.each([
   { answer: "a fault of its own", status: 500, body: refusal(500), isAway: true },
   { answer: "that the token is old", status: 401, body: refusal(401), isAway: true },
   { answer: "that it does not understand", status: 400, body: refusal(400), isAway: false },
-])("a product API that answers $answer is away: $isAway", async ({ status, body, isAway }) => {
-  setUpTestWarehouseApplication(createScriptedDesktop());
-  const { url } = await loopbackServer((request, response) => {
-    if (status === undefined) return request.socket.destroy();
-    response.writeHead(status, { "content-type": "application/json" }).end(body);
-  });
-  const session = enterSession({ ...IDENTITY, apiBaseUrl: url });
-  onTestFinished(leaveSession);
-  session.api = createDesktopApiClient(session);
-  const failure: unknown = await submitResult(session, "r1", {}).catch((error: unknown) => error);
-  expect(failure).toBeInstanceOf(Error);
-  expect(isTransientCloudFailure(failure)).toBe(isAway);
-});
+])(
+  "a call can be retried if the product API answers $answer: $isAway",
+  async ({ status, body, isAway }) => {
+    setUpTestWarehouseApplication(createScriptedDesktop());
+    const { url } = await loopbackServer((request, response) => {
+      if (status === undefined) return request.socket.destroy();
+      response.writeHead(status, { "content-type": "application/json" }).end(body);
+    });
+    const session = enterSession({ ...IDENTITY, apiBaseUrl: url });
+    onTestFinished(leaveSession);
+    session.api = createDesktopApiClient(session);
+    const failure: unknown = await submitResult(session, "r1", {}).catch((error: unknown) => error);
+    expect(failure).toBeInstanceOf(Error);
+    expect(isTransientCloudFailure(failure)).toBe(isAway);
+  },
+);

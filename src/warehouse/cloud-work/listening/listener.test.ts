@@ -44,7 +44,7 @@ afterEach(async () => {
   await expect.poll(currentSession).toBeUndefined();
 });
 
-it("takes its steps in order, goes on after one that fails, and keeps a client for a new token", async () => {
+it("starts and stops in order, even after an error, and keeps its client for a new token", async () => {
   updateDesktopZeroClerkToken("too early");
   initDesktopZero({ ...IDENTITY, orgId: "broken" });
   initDesktopZero(IDENTITY);
@@ -66,7 +66,7 @@ it("takes its steps in order, goes on after one that fails, and keeps a client f
   expect(events.at(-1)).toBe("close other");
 });
 
-it("restarts a lost client once, with the newest token, unless another identity has come", async () => {
+it("restarts a lost client once with the newest token, unless another user has signed in", async () => {
   initDesktopZero(IDENTITY);
   await expect.poll(log).toContain("Initialized");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -87,7 +87,7 @@ it("restarts a lost client once, with the newest token, unless another identity 
   expect(session.ended.aborted).toBe(true);
 });
 
-it("approves a secret's host only for the user whom the cloud confirms, asking with a fresh token", async () => {
+it("approves a secret's host only if the cloud confirms the signed-in user as an administrator", async () => {
   const approve = authorizeDcpSecretHostApproval;
   await expect(approve()).rejects.toThrow("Authenticated desktop session required");
   let actorId: string | undefined = "ada";
