@@ -18,7 +18,7 @@ export const MARKETING_HOSTS: readonly string[] = WEB_DOMAINS.flatMap((domain) =
   `www.${domain}`,
 ]);
 
-/** Services with whose accounts users can sign in. Their sub-domains count too. */
+/** Services whose accounts users can sign in with. Their sub-domains count too. */
 export const ACCOUNT_DOMAINS: readonly string[] = [
   "accounts.google.com",
   "github.com",

@@ -13,7 +13,7 @@ export interface WarehouseApplication {
    * Waits until the agent server has started. Rejects if it cannot start or the application quits.
    */
   readonly agentServer: () => Promise<{ readonly baseUrl: string; readonly authToken: string }>;
-  /** Sets the user that crash reports name. Undefined: nobody is signed in. */
+  /** Tells the crash reports who is signed in. Undefined: nobody is. */
   readonly reportIdentity: (
     identity: { readonly userId: string; readonly orgId: string } | undefined,
   ) => void;

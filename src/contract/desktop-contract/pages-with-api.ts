@@ -1,7 +1,7 @@
 /**
  * Decides which pages get the page API, and may request an RPC port. The window's bridge script and
- * the main process both use this rule. For some channels, the main process also checks the sender
- * by another rule.
+ * the main process both use this rule. Some channels also check their sender by another rule,
+ * `isTrustedSender`.
  */
 import {
   IDENTITY_HOSTS,

@@ -82,7 +82,7 @@ describe("the connection to a helper process", () => {
         expect(Exit.isFailure(failed) && JSON.stringify(failed.cause)).toContain(
           "utilityProcess exited with code 3",
         );
-        yield* TestClock.adjust("1 second"); // Effect waits before it starts another helper process
+        yield* TestClock.adjust("1 second"); // Effect waits before it starts a new helper process
         expect(yield* client.Echo({ text: "again" })).toBe("again");
       }),
   );

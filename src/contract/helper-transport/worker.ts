@@ -24,8 +24,8 @@ export const layerUtilityProcessWorker = (
   );
 
 /**
- * If a call failed because its process could not start or has died, returns the reason, where
- * Effect only says "Error in worker". Returns any other error unchanged.
+ * Returns the real reason if a call failed because its process could not start or has died. Effect
+ * itself only says "Error in worker". Returns any other error unchanged.
  */
 export function helperFailure<Failure>(error: Failure): Failure | Error {
   if (!(error instanceof RpcClientError && error.cause instanceof WorkerError)) return error;

@@ -36,7 +36,7 @@ export interface CallbackRequest {
 export type Callback =
   | { readonly kind: "code"; readonly code: string }
   | { readonly kind: "refused"; readonly error: Error; readonly text: string }
-  /** The request does not come from the sign-in service. It is answered, but ends nothing. */
+  /** The request does not come from the sign-in service. The sign-in goes on. */
   | { readonly kind: "foreign"; readonly text: string }
   /** Browsers request other things too, such as an icon. The sign-in goes on. */
   | { readonly kind: "stray"; readonly body: string };

@@ -18,9 +18,9 @@ export function createTokenStore(): OAuthPersistence.default {
   let unkept: { readonly token: DatabricksStoredToken; usedAt: number } | undefined;
 
   /**
-   * Never returns an expired token or none. Without a token, the library would open the browser
-   * itself, even if the user has forbidden it. With an expired one, it would renew the token
-   * without the main process, although a refresh token may work only once.
+   * Always returns a token that counts as valid. Without a token, the library would open the
+   * browser itself, even if the user has forbidden it. With an expired one, it would renew the
+   * token without the main process, although a refresh token may work only once.
    */
   const signIn = async (host: string) => {
     if (unkept === undefined || Date.now() - unkept.usedAt > SAME_WORK_MS) {
