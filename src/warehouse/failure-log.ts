@@ -6,7 +6,7 @@ import { logPrivateFailure } from "../base/log-private-failure.ts";
  * Errors that carry the warehouse's own message. That can quote the user's data, for example a
  * value that could not be converted, so crash reports must not get it.
  */
-const WAREHOUSE_WORDS = ["QueryFailed", "QueryAuthError", "QueryCancelled"];
+const ERRORS_WITH_WAREHOUSE_TEXT = ["QueryFailed", "QueryAuthError", "QueryCancelled"];
 
 /**
  * Logs a failure. Crash reports get only the kind of an error that quotes the warehouse, but all of
@@ -18,7 +18,7 @@ export function logWarehouseFailure(
   error: unknown,
   details?: Readonly<Record<string, unknown>>,
 ): void {
-  if (WAREHOUSE_WORDS.some((tag) => Predicate.isTagged(error, tag))) {
+  if (ERRORS_WITH_WAREHOUSE_TEXT.some((tag) => Predicate.isTagged(error, tag))) {
     logPrivateFailure(level, line, error, details);
   } else {
     console[level](line, error, ...(details ? [details] : []));

@@ -37,8 +37,12 @@ const platform = Worker.makePlatform<() => HelperProcess>()({
   setup: ({ worker: start, scope }) =>
     Effect.gen(function* () {
       const started = yield* Effect.either(Effect.try(start));
-      const held: unknown[] = []; // messages that were sent before the helper could receive them
-      const port = { started, held, postMessage: (frame: unknown): void => void held.push(frame) };
+      const unsent: unknown[] = []; // messages that were sent before the helper could receive them
+      const port = {
+        started,
+        unsent,
+        postMessage: (frame: unknown): void => void unsent.push(frame),
+      };
       if (Either.isRight(started)) {
         yield* Scope.addFinalizer(
           scope,
@@ -59,7 +63,7 @@ const platform = Worker.makePlatform<() => HelperProcess>()({
       helper.on("message", (frame) => {
         if (!Array.isArray(frame) || frame[0] !== 0) return emit(frame);
         port.postMessage = (next) => helper.postMessage(next);
-        port.held.splice(0).forEach(port.postMessage);
+        port.unsent.splice(0).forEach(port.postMessage);
       });
       helper.on("fatalError", ({ type, location, report }) =>
         fail("unknown", `utilityProcess fatal error: ${type} at ${location}\n${report}`),

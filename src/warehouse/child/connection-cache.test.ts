@@ -8,11 +8,11 @@ it("shares one new connection between waiting callers, and closes it after four 
   vi.spyOn(console, "log").mockReturnValue();
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
   const closed: string[] = [];
-  const worn = new Set<string>();
+  const broken = new Set<string>();
   const cache = new ConnectionCache<{ readonly name: string }>({
     logTag: "[test]",
     close: ({ name }) => void closed.push(name),
-    isUsable: async ({ name }, restedMs) => restedMs < MINUTE_MS || !worn.has(name),
+    isUsable: async ({ name }, idleMs) => idleMs < MINUTE_MS || !broken.has(name),
   });
   const acquire = (key: string, name: string) => cache.acquire(key, async () => ({ name }));
 
@@ -34,7 +34,7 @@ it("shares one new connection between waiting callers, and closes it after four 
   cache.release(same);
   expect(closed).toEqual(["first"]);
 
-  worn.add("next");
+  broken.add("next");
   cache.release(next);
   expect((await acquire("a", "unneeded")).name).toBe("next");
   cache.release(next);

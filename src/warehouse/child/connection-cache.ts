@@ -11,7 +11,7 @@ export interface ConnectionCacheOptions<Connection> {
   /** Must not throw. */
   readonly close: (connection: Connection) => void;
   /** Called before a cached connection is reused. If the result is false, a new one replaces it. */
-  readonly isUsable?: (connection: Connection, restedMs: number) => Promise<boolean>;
+  readonly isUsable?: (connection: Connection, idleMs: number) => Promise<boolean>;
 }
 
 interface Entry<Connection> {

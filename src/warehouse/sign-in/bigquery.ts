@@ -54,7 +54,7 @@ const supply = createTokenSupply<BigQueryTokenSet, SignInPurpose>({
     refresh_token ? refreshCachedBigQueryToken(refresh_token) : undefined,
   async signIn(purpose) {
     console.info("[bigquery-auth] Starting OAuth flow");
-    return keep(await runBigQueryOAuthFlow(purpose));
+    return store(await runBigQueryOAuthFlow(purpose));
   },
   onJoin({ requestId }) {
     console.info("[bigquery-auth] Waiting for in-flight OAuth flow to complete");
@@ -67,14 +67,14 @@ async function refreshCachedBigQueryToken(refreshToken: string): Promise<BigQuer
   console.info("[bigquery-auth] Refreshing expired access token...");
   const tokens = await refreshBigQueryToken(refreshToken);
   // Do not store the new token if the user has signed out meanwhile.
-  return tokenFile().read()?.refresh_token === refreshToken ? keep(tokens) : tokens;
+  return tokenFile().read()?.refresh_token === refreshToken ? store(tokens) : tokens;
 }
 
 /**
  * Stores a token and returns it. Without a keyring it is not stored, and only callers that are
  * waiting now get it.
  */
-function keep(tokens: BigQueryTokenSet): BigQueryTokenSet {
+function store(tokens: BigQueryTokenSet): BigQueryTokenSet {
   try {
     tokenFile().update(() => tokens);
   } catch (error) {

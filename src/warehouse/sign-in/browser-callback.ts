@@ -51,7 +51,7 @@ const TIME_LIMIT_MINUTES = 5;
 const REOPEN_AFTER_MS = 20_000;
 
 /** The queue of sign-ins for each port. */
-const turns = new Map<number, Promise<void>>();
+const queues = new Map<number, Promise<void>>();
 /** The sign-ins that wait for the user, each with a function that opens its page again. */
 const waiting = new Map<OpenAuthBrowserRequest, () => void>();
 
@@ -61,7 +61,7 @@ const waiting = new Map<OpenAuthBrowserRequest, () => void>();
  * two Databricks workspaces, run one after the other.
  */
 export function signInThroughBrowser<Token>(signIn: BrowserSignIn<Token>): Promise<Token> {
-  return oneAtATime(turns, signIn.port, () => serveSignIn(signIn));
+  return oneAtATime(queues, signIn.port, () => serveSignIn(signIn));
 }
 
 /** Opens a sign-in page again for a user who tries again, because they may have closed it. */

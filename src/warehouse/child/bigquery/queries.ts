@@ -32,7 +32,7 @@ const SUBMIT_LIMIT_MS = 60_000;
  * How long a retry may repeat a request id. BigQuery remembers one for 15 minutes, also while the
  * computer sleeps.
  */
-const REQUEST_ID_HOLDS_MS = 600_000;
+const REQUEST_ID_LIFETIME_MS = 600_000;
 
 export class BigQueryQueryTimeoutError extends Data.TaggedError("BigQueryQueryTimeoutError")<{
   readonly message: string;
@@ -141,7 +141,7 @@ function submit(
     ...RETRY_LIMITS,
     limitMs: SUBMIT_LIMIT_MS,
     isTransient: (error) =>
-      isTransientFailure(error) && Date.now() - startedAt < REQUEST_ID_HOLDS_MS,
+      isTransientFailure(error) && Date.now() - startedAt < REQUEST_ID_LIFETIME_MS,
   });
 }
 

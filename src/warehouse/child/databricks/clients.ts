@@ -10,7 +10,7 @@ import { loadDatabricksLibrary } from "./library.ts";
 import { createTokenStore } from "./token-store.ts";
 
 /** The first byte of every message in Thrift, the protocol of Databricks' library. */
-const FIRST_BYTE = 0x80;
+const THRIFT_FIRST_BYTE = 0x80;
 
 /** The part that we use of the library's internal connection. */
 interface ThriftConnection {
@@ -77,7 +77,7 @@ async function connect(params: DatabricksConnectionParams): Promise<DBSQLClient>
     telemetryEnabled: false,
     preserveBigNumericPrecision: true, // returns BIGINT as bigint, and DECIMAL as text
   });
-  await refuseForeignAnswers(client, params);
+  await rejectNonThriftResponses(client, params);
   return client;
 }
 
@@ -85,7 +85,7 @@ async function connect(params: DatabricksConnectionParams): Promise<DBSQLClient>
  * Makes the library fail on a response that is not Thrift, such as a proxy's HTML page. By itself
  * it ignores such a response and waits for ever.
  */
-async function refuseForeignAnswers(
+async function rejectNonThriftResponses(
   client: DBSQLClient,
   params: DatabricksConnectionParams,
 ): Promise<void> {

@@ -5,7 +5,7 @@ import type { DatabricksStoredToken } from "../../ipc-protocol.ts";
 import { ensureAccessToken, persistToken, readToken } from "../auth-bridge-client.ts";
 
 /** Requests with a shorter pause between them belong to the same task. */
-const SAME_WORK_MS = 30_000;
+const SAME_TASK_MS = 30_000;
 
 /** Creates the store for one client, which has a single host. */
 export function createTokenStore(): OAuthPersistence.default {
@@ -15,7 +15,7 @@ export function createTokenStore(): OAuthPersistence.default {
    * The token, if there is no keyring to store it. Without this variable, every request would need
    * a sign-in.
    */
-  let unkept: { readonly token: DatabricksStoredToken; usedAt: number } | undefined;
+  let unstored: { readonly token: DatabricksStoredToken; usedAt: number } | undefined;
 
   /**
    * Always returns a token that counts as valid. Without a token, the library would open the
@@ -23,14 +23,14 @@ export function createTokenStore(): OAuthPersistence.default {
    * token without the main process, although a refresh token may work only once.
    */
   const signIn = async (host: string) => {
-    if (unkept === undefined || Date.now() - unkept.usedAt > SAME_WORK_MS) {
+    if (unstored === undefined || Date.now() - unstored.usedAt > SAME_TASK_MS) {
       const given = await ensureAccessToken(host);
       const stored = await readToken(host);
       if (stored !== null) return { ...stored, hasExpired: false };
-      unkept = { token: given, usedAt: 0 };
+      unstored = { token: given, usedAt: 0 };
     }
-    unkept.usedAt = Date.now();
-    return { ...unkept.token, hasExpired: false };
+    unstored.usedAt = Date.now();
+    return { ...unstored.token, hasExpired: false };
   };
 
   return {

@@ -16,12 +16,12 @@ import { execute } from "./sdk.ts";
 import { connect, connectToSnowflake, destroyConnection } from "./sign-in.ts";
 
 const ACCOUNT_DOMAIN = ".snowflakecomputing.com";
-const OTHER_USER = "differs from the user tied to the access token";
+const OTHER_USER_ERROR = "differs from the user tied to the access token";
 /**
  * After a longer idle time, a connection is tested before it is used again. The SDK reports it as
  * up until a request fails, and none is sent while the computer sleeps.
  */
-const MAX_REST_MS = 60_000;
+const MAX_UNTESTED_IDLE_MS = 60_000;
 const ANSWER_LIMIT_MS = 10_000;
 /** A faster sign-in must have used stored tokens, because no user is that quick. */
 const CACHED_SIGN_IN_MS = 2_000;
@@ -86,8 +86,8 @@ export function normalizeAccount(account: string): string {
   return name.endsWith(ACCOUNT_DOMAIN) ? name.slice(0, -ACCOUNT_DOMAIN.length) : name;
 }
 
-async function isUsable(connection: Connection, restedMs: number): Promise<boolean> {
-  if (connection.isUp() && (restedMs < MAX_REST_MS || (await answers(connection)))) {
+async function isUsable(connection: Connection, idleMs: number): Promise<boolean> {
+  if (connection.isUp() && (idleMs < MAX_UNTESTED_IDLE_MS || (await isResponding(connection)))) {
     console.log("[snowflake-oauth] Reusing cached connection");
     return true;
   }
@@ -107,7 +107,7 @@ async function isUsable(connection: Connection, restedMs: number): Promise<boole
 }
 
 /** Whether the connection still works. The test also renews an expired session. */
-const answers = (connection: Connection) =>
+const isResponding = (connection: Connection) =>
   withTimeLimit(ANSWER_LIMIT_MS, connection.isValidAsync()).catch(() => false);
 
 async function signIn(params: SnowflakeConnectionParams): Promise<Connection> {
@@ -116,7 +116,7 @@ async function signIn(params: SnowflakeConnectionParams): Promise<Connection> {
   try {
     return await createSnowflakeConnection(params, username);
   } catch (error) {
-    if (username === undefined || !errorMessage(error).includes(OTHER_USER)) throw error;
+    if (username === undefined || !errorMessage(error).includes(OTHER_USER_ERROR)) throw error;
   }
   console.warn(
     "[snowflake-oauth] Cached username no longer matches access token user — clearing identity + token cache and retrying with fresh PKCE",

@@ -36,7 +36,7 @@ const FILE_MB = 16;
  * PUT and GET are refused. They make the SDK upload or write files on this computer, but the query
  * may come from somebody else.
  */
-const MOVES_FILES = /^\s*(put|get)/i;
+const TRANSFERS_FILES = /^\s*(put|get)/i;
 /** After an error with one of these words, the connection is not used again. */
 const SIGN_IN_FAILURE = /authentication|token|unauthorized|expired/;
 

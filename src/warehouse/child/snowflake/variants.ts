@@ -9,9 +9,9 @@ import { parseExactJson } from "../../parquet/exact-number.ts";
  * Finds strings, and the words that are not valid JSON. Snowflake sends `undefined`, for example,
  * for a NULL in a list. Strings are matched so that words inside them stay.
  */
-const TEXT_OR_FOREIGN = /"[^"\\]*(?:\\.[^"\\]*)*"?|undefined|NaN|-?Infinity/g;
+const STRING_OR_INVALID_WORD = /"[^"\\]*(?:\\.[^"\\]*)*"?|undefined|NaN|-?Infinity/g;
 /** Matches texts that are not valid JSON numbers, such as "007". */
-const OTHER_THAN_JSON_NUMBER = /^(?!-?(?:0|[1-9]\d*)(?:\.\d+)?$)/;
+const INVALID_JSON_NUMBER = /^(?!-?(?:0|[1-9]\d*)(?:\.\d+)?$)/;
 
 /** Returns the text itself if it is not valid. The SDK's own parser would run it as JavaScript. */
 export function parseVariant(text: string): unknown {
@@ -27,7 +27,7 @@ function parseJson(text: string): unknown {
     return parseExactJson(text);
   } catch {
     return parseExactJson(
-      text.replace(TEXT_OR_FOREIGN, (part) => (part[0] === '"' ? part : "null")),
+      text.replace(STRING_OR_INVALID_WORD, (part) => (part[0] === '"' ? part : "null")),
     );
   }
 }
@@ -42,7 +42,7 @@ function parseXml(text: string): unknown {
 function loadXmlReader(): (text: string) => unknown {
   const requireInSdk = createRequire(createRequire(import.meta.url).resolve("snowflake-sdk"));
   const { XMLParser, XMLValidator } = requireInSdk("fast-xml-parser");
-  const numberParseOptions = { skipLike: OTHER_THAN_JSON_NUMBER };
+  const numberParseOptions = { skipLike: INVALID_JSON_NUMBER };
   const parser = new XMLParser({ ignoreAttributes: false, numberParseOptions });
   return (text) => (XMLValidator.validate(text) === true ? parser.parse(text) : text);
 }

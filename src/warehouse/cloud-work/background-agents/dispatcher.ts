@@ -47,7 +47,7 @@ export function createBackgroundAgentDispatcher(
    * Fires when the next claim of another desktop expires. That desktop may have crashed, and then
    * no row changes that would make us look again.
    */
-  let nextLapse: NodeJS.Timeout | undefined;
+  let nextExpiry: NodeJS.Timeout | undefined;
   let isDisposed = false;
 
   /** Returns "dispatch", or the reason why the agent must not start now. */
@@ -116,17 +116,17 @@ export function createBackgroundAgentDispatcher(
       else passedOver.push(decision);
     }
     if (passedOver.length > 0) logPassedOver(passedOver, rows.length);
-    lookAgainAfterClaims(rows);
+    lookAgainWhenClaimsExpire(rows);
   }
 
-  function lookAgainAfterClaims(rows: readonly AgentRow[]): void {
-    clearTimeout(nextLapse);
+  function lookAgainWhenClaimsExpire(rows: readonly AgentRow[]): void {
+    clearTimeout(nextExpiry);
     const claims = rows.flatMap((row) => {
       const eligibility = checkLocalExecutionEligibility(row, devWorktree);
-      return "forMs" in eligibility ? [eligibility.forMs] : [];
+      return "expiresInMs" in eligibility ? [eligibility.expiresInMs] : [];
     });
     if (claims.length > 0) {
-      nextLapse = setTimeout(() => onRows(listPending()), Math.min(...claims));
+      nextExpiry = setTimeout(() => onRows(listPending()), Math.min(...claims));
     }
   }
 
@@ -147,7 +147,7 @@ export function createBackgroundAgentDispatcher(
       processing.clear();
       cooldowns.clear();
       retries.reset();
-      clearTimeout(nextLapse);
+      clearTimeout(nextExpiry);
     },
   };
 }

@@ -25,11 +25,11 @@ export type Eligibility =
       readonly eligible: false;
       readonly reason: "claimed-by-another-client";
       /** How long until the other desktop's claim expires, unless that desktop renews it. */
-      readonly forMs: number;
+      readonly expiresInMs: number;
     };
 
 const PICKUP_WINDOW_MS = 7 * 24 * 3_600_000;
-const CLAIM_HOLDS_MS = 90_000;
+const CLAIM_LIFETIME_MS = 90_000;
 
 export function checkLocalExecutionEligibility(row: AgentRow, devWorktree?: string): Eligibility {
   const { status, metadata, createdAt } = row;
@@ -44,8 +44,8 @@ export function checkLocalExecutionEligibility(row: AgentRow, devWorktree?: stri
     return { eligible: false, reason: "past-pickup-window" };
   }
   // The row does not say which desktop claimed the agent. So this desktop's own claim counts too.
-  const forMs = (timeOf(claimedAt) ?? -Infinity) + CLAIM_HOLDS_MS - now;
-  if (forMs > 0) return { eligible: false, reason: "claimed-by-another-client", forMs };
+  const expiresInMs = (timeOf(claimedAt) ?? -Infinity) + CLAIM_LIFETIME_MS - now;
+  if (expiresInMs > 0) return { eligible: false, reason: "claimed-by-another-client", expiresInMs };
   return (typeof meantFor === "string" ? meantFor : undefined) === devWorktree
     ? { eligible: true }
     : { eligible: false, reason: "worktree-mismatch" };

@@ -5,25 +5,25 @@
 
 export class OutageLog {
   /** The kinds of failure that were logged in this outage. */
-  readonly #told = new Set<string>();
-  #isAway = false;
+  readonly #logged = new Set<string>();
+  #isDown = false;
 
   /** Logs a failure, unless its kind was already logged in this outage. */
   failed(kind: string, reason: string): void {
-    if (this.#told.has(kind)) return;
-    this.#told.add(kind);
-    this.#isAway = true;
+    if (this.#logged.has(kind)) return;
+    this.#logged.add(kind);
+    this.#isDown = true;
     console.warn(`[desktop-zero] ${kind}: ${reason}`);
   }
 
   recovered(): void {
-    if (!this.#isAway) return;
-    this.#isAway = false;
+    if (!this.#isDown) return;
+    this.#isDown = false;
     console.info("[desktop-zero] Connected to the cloud again");
   }
 
   /** Must be called when an outage is over, so that the next one is logged again. */
   forget(): void {
-    this.#told.clear();
+    this.#logged.clear();
   }
 }

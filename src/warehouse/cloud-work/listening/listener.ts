@@ -92,12 +92,12 @@ async function closeDesktopZeroSession(): Promise<void> {
 }
 
 function scheduleDesktopZeroRecovery(reason: string): void {
-  const troubled = currentSession();
-  if (troubled === undefined) return;
+  const lostSession = currentSession();
+  if (lostSession === undefined) return;
   const recover = async () => {
     const session = currentSession();
     if (session === undefined) return;
-    if (session === troubled) return createDesktopZeroSession(session.identity);
+    if (session === lostSession) return createDesktopZeroSession(session.identity);
     console.info("[desktop-zero] Skipping scheduled recovery because auth changed");
   };
   const waitMs = recovery.schedule(() => runDesktopZeroLifecycleStep("recover", recover));

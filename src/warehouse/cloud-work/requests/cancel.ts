@@ -3,11 +3,11 @@ import { warehouseApplication } from "../../application.ts";
 import type { RequestsInProgress } from "./requests-in-progress.ts";
 
 /** Cancels a running query, or remembers the cancel for a query that is starting. Never rejects. */
-export async function handleDesktopQueryCancel(books: RequestsInProgress, id: string) {
-  const warehouse = books.queriesInFlight.get(id);
+export async function handleDesktopQueryCancel(requests: RequestsInProgress, id: string) {
+  const warehouse = requests.queriesInFlight.get(id);
   if (warehouse === undefined) {
-    if (!books.inProgress.has(id)) return;
-    books.waitingCancels.add(id);
+    if (!requests.inProgress.has(id)) return;
+    requests.waitingCancels.add(id);
     console.info(
       `[desktop-zero] Cancel signaled for ${id} during pickup — deferring to registration`,
     );

@@ -1,14 +1,14 @@
 import { plainText } from "../../../base/error-cause.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
 
-const MOST_LINKS = 5;
+const MAX_ERRORS = 5;
 
 /** Writes an error and its causes in one line: "TypeError: fetch failed <- Error [EPIPE]: …". */
 export function formatErrorCauseChain(error: unknown): string {
   const parts: string[] = [];
   const met = new Set<unknown>();
   let link = error;
-  while (link !== undefined && link !== null && parts.length < MOST_LINKS) {
+  while (link !== undefined && link !== null && parts.length < MAX_ERRORS) {
     if (!isObjectRecord(link) || met.has(link)) {
       parts.push(met.has(link) ? "[cycle]" : plainText(link));
       break;

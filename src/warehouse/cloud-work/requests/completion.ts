@@ -20,7 +20,7 @@ export class DesktopRequestCompletionError extends Schema.TaggedError<DesktopReq
   { message: Schema.String },
 ) {}
 
-const TRY_MS = 30_000;
+const ATTEMPT_LIMIT_MS = 30_000;
 const LIMIT_MS = 600_000;
 
 export function submitDesktopQueryResult(
@@ -48,7 +48,7 @@ async function complete(
 ): Promise<void> {
   const answer = await retry(submit, {
     isTransient: isTransientCloudFailure,
-    attemptLimitMs: TRY_MS,
+    attemptLimitMs: ATTEMPT_LIMIT_MS,
     limitMs: LIMIT_MS,
     signal: session.ended,
     ready: untilSignedIn,

@@ -18,7 +18,7 @@ export interface ClaimedRequest {
   /** The session in which the request was claimed. */
   readonly session: CloudSession;
   readonly warehouse: Warehouse;
-  readonly books: RequestsInProgress;
+  readonly requests: RequestsInProgress;
 }
 
 const SQL_PREVIEW_LENGTH = 100;
@@ -93,14 +93,14 @@ async function executeQuery(request: ClaimedRequest, work: Work<"query_execution
 }
 
 async function queryCancelably(
-  { id, warehouse, books }: ClaimedRequest,
+  { id, warehouse, requests }: ClaimedRequest,
   { sql, uploadUrl, uploadKey }: Work<"query_execution">,
 ) {
   const host = await warehouseApplication().loadWarehouseHost();
   // Do not await anything between here and the call. Then a cancel either goes along with the call,
   // or comes after it and finds the query in `queriesInFlight`.
-  books.queriesInFlight.set(id, warehouse);
-  const initialCancelPending = books.waitingCancels.delete(id);
+  requests.queriesInFlight.set(id, warehouse);
+  const initialCancelPending = requests.waitingCancels.delete(id);
   if (initialCancelPending) {
     log(
       `Cancel arrived pre-RPC for ${labelOf(warehouse, id)} — carrying initialCancelPending into Execute${warehouse.name}Query`,
@@ -110,7 +110,7 @@ async function queryCancelably(
     const delivery = { requestId: id, uploadUrl, localCacheKey: uploadKey, initialCancelPending };
     return await warehouse.query(host, sql, delivery);
   } finally {
-    books.queriesInFlight.delete(id);
+    requests.queriesInFlight.delete(id);
   }
 }
 

@@ -23,30 +23,30 @@ import { decodeWarehouse } from "./warehouses.ts";
 
 const HEARTBEAT_MS = 10_000;
 /** Time limit for telling the cloud that a request is given up, because another user signed in. */
-const FAREWELL_MS = 3_000;
+const GIVE_UP_LIMIT_MS = 3_000;
 
 /** Must be called only for a pending request that is not in progress yet. Never rejects. */
 export async function runDesktopQueryRequest(
-  books: RequestsInProgress,
+  requests: RequestsInProgress,
   row: DesktopQueryRequest,
 ): Promise<PickUpOutcome> {
   const { id } = row;
   const session = currentSession();
   if (session === undefined) return "over";
   // Must come before the first `await`, because the same row can arrive again at any moment.
-  books.inProgress.add(id);
+  requests.inProgress.add(id);
   try {
-    if (await claimDesktopQueryRequest(session, id)) await runClaimed(books, session, row);
+    if (await claimDesktopQueryRequest(session, id)) await runClaimed(requests, session, row);
     return "over";
   } catch (error) {
     logFailure(id, error);
     // Sent without retries. It matters only if the cloud has accepted the claim and its response
     // was lost. Otherwise the request is still waiting to be claimed.
-    await submitFailure(session, id, errorMessageWithCause(error)).catch(logSilence(id));
+    await submitFailure(session, id, errorMessageWithCause(error)).catch(logUnreported(id));
     return "still-waiting";
   } finally {
-    books.inProgress.delete(id);
-    books.waitingCancels.delete(id);
+    requests.inProgress.delete(id);
+    requests.waitingCancels.delete(id);
   }
 }
 
@@ -59,7 +59,7 @@ async function claimDesktopQueryRequest(session: CloudSession, id: string): Prom
 
 /** Runs a claimed request. Sends heartbeats until the cloud knows the outcome. Never rejects. */
 async function runClaimed(
-  books: RequestsInProgress,
+  requests: RequestsInProgress,
   session: CloudSession,
   row: DesktopQueryRequest,
 ): Promise<void> {
@@ -67,23 +67,25 @@ async function runClaimed(
   using cleanUps = new DisposableStack();
   cleanUps.defer(registerSignInContext(session, row));
   cleanUps.defer(startHeartbeat(session, id));
-  cleanUps.use(addAbortListener(session.ended, () => void sayFarewell(session, id)));
+  cleanUps.use(addAbortListener(session.ended, () => void giveUpRequest(session, id)));
   try {
-    await decodeAndExecute(books, session, row);
+    await decodeAndExecute(requests, session, row);
   } catch (error) {
     if (session.ended.aborted) return;
     logFailure(id, error);
     await submitDesktopQueryFailure(session, id, errorMessageWithCause(error)).catch(
-      logSilence(id),
+      logUnreported(id),
     );
   }
 }
 
 /** Gives up a request because another user has signed in. Nothing may be sent in their name. */
-async function sayFarewell(session: CloudSession, id: string): Promise<void> {
+async function giveUpRequest(session: CloudSession, id: string): Promise<void> {
   const reason = errorMessage(session.ended.reason);
   console.info(`[desktop-zero] Giving up request ${id}: ${reason}`);
-  await withTimeLimit(FAREWELL_MS, submitFailure(session, id, reason)).catch(logSilence(id));
+  await withTimeLimit(GIVE_UP_LIMIT_MS, submitFailure(session, id, reason)).catch(
+    logUnreported(id),
+  );
 }
 
 /**
@@ -120,7 +122,7 @@ function startHeartbeat(session: CloudSession, id: string): () => void {
 }
 
 async function decodeAndExecute(
-  books: RequestsInProgress,
+  requests: RequestsInProgress,
   session: CloudSession,
   row: DesktopQueryRequest,
 ): Promise<void> {
@@ -130,7 +132,7 @@ async function decodeAndExecute(
   );
   if (Either.isRight(decoded)) {
     const { work, warehouse } = decoded.right;
-    return executeWork({ id, session, warehouse, books }, work);
+    return executeWork({ id, session, warehouse, requests }, work);
   }
   const provider = providerOf(requestParams);
   const named = provider === "snowflake" ? "" : `${PROVIDER_NAMES[provider]} `;
@@ -144,5 +146,5 @@ function logFailure(id: string, error: unknown): void {
   logWarehouseFailure("error", `[desktop-zero] Request ${id} failed:`, error, { causeChain });
 }
 
-const logSilence = (id: string) => (refusal: unknown) =>
+const logUnreported = (id: string) => (refusal: unknown) =>
   console.error(`[desktop-zero] Failed to submit failure for ${id}:`, refusal);

@@ -25,19 +25,19 @@ export interface RequestWatcher {
 
 /** Creates the watcher for one run of the listener. */
 export function createRequestWatcher(): RequestWatcher {
-  const books = createRequestsInProgress();
+  const requests = createRequestsInProgress();
   const retries = new RetryTimer();
   let deliveries = 0;
   let pending: readonly DesktopQueryRequest[] = [];
 
   const take = (rows: readonly DesktopQueryRequest[]) => {
     for (const row of rows) {
-      if (row.status === "canceled") void handleDesktopQueryCancel(books, row.id);
-      else if (!shouldSkipPendingRequest(row) && !books.inProgress.has(row.id)) void run(row);
+      if (row.status === "canceled") void handleDesktopQueryCancel(requests, row.id);
+      else if (!shouldSkipPendingRequest(row) && !requests.inProgress.has(row.id)) void run(row);
     }
   };
   const run = async (row: DesktopQueryRequest) => {
-    if ((await runDesktopQueryRequest(books, row)) === "over") return retries.succeeded();
+    if ((await runDesktopQueryRequest(requests, row)) === "over") return retries.succeeded();
     if (pending.length === 0) return;
     retries.schedule(() => replayPendingDesktopQueryRequests("A claim has failed"));
   };
