@@ -1,6 +1,6 @@
 /**
- * Lets a helper process send requests to the main process, over a message port of their own. Each
- * bridge listens for its port and for the replies itself, and keeps its state here.
+ * Lets a helper process send requests to the main process, over a message port of their own. The
+ * bridge's owner listens for the port and for the replies. This file keeps the requests.
  */
 import type { Port, Stop } from "../../platform/desktop.ts";
 

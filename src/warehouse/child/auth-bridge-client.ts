@@ -23,7 +23,10 @@ import {
   type OpenAuthBrowserRequest,
 } from "../ipc-protocol.ts";
 
-/** An error from the main process. Its `name` is that of the original error, if it had one. */
+/**
+ * A request failed in the main process, or the bridge closed. `name` is that of the original error,
+ * if there is one.
+ */
 export class AuthBridgeRemoteError extends Data.TaggedError("AuthBridgeRemoteError")<{
   readonly message: string;
 }> {}

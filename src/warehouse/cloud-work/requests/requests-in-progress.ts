@@ -2,7 +2,7 @@ import type { Warehouse } from "./warehouses.ts";
 
 /**
  * The ids of the requests that one run of the listener is working on. Work keeps the record with
- * which it started. So if it ends late, it cannot remove entries of the next run.
+ * which it started. So if it ends late, it cannot remove entries of the listener's next run.
  */
 export interface RequestsInProgress {
   /** Requests that are being claimed or run. */
