@@ -7,7 +7,7 @@ describe("resolveLocalCacheUri", () => {
     ["halvex-local-cache://a/b.parquet", "/cache/a/b.parquet"],
     ["halvex-local-cache://a/../x", "/cache/x"],
     ["halvex-local-cache://a/..", "/cache"],
-  ])("finds the file of %s at %s", (uri, path) => {
+  ])("the cache URI %s leads to the file %s", (uri, path) => {
     expect(resolveLocalCacheUri("/cache", uri)).toBe(path);
   });
 
@@ -19,7 +19,7 @@ describe("resolveLocalCacheUri", () => {
     ["halvex-local-cache://../x", "Local cache key escapes cache root"],
     ["halvex-local-cache://a%2F..%2F..%2Fx", "Local cache key escapes cache root"],
     ["halvex-local-cache://..x", "Local cache key escapes cache root"],
-  ])("refuses %s: %s", (uri, message) => {
+  ])("the cache URI %s is refused: %s", (uri, message) => {
     expect(() => resolveLocalCacheUri("/cache", uri)).toThrow(message);
   });
 });

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { createRespawnLimit } from "./respawn-limit.ts";
 
-it("allows three restarts within a minute, and more after the minute is over", () => {
+it("a helper process may restart three times within a minute, and again after that minute", () => {
   onTestFinished(() => void vi.useRealTimers());
   const assertAllowed = createRespawnLimit((count, seconds) => new Error(`${count} in ${seconds}`));
   const startAt = (timeMs: number) => () => {

@@ -194,7 +194,7 @@ describe("Databricks, through its own library", () => {
     expect(main.signIns).toBe(4);
   });
 
-  it("renews a token that is refused early, and asks for a sign-in only if that does not help", async () => {
+  it("renews a token that is refused before it expires, and signs in again only if that fails", async () => {
     const { vendors, main, request } = await setUp();
     const query = () => failureOf(host.executeDatabricksQuery(request(params("select one"))));
     main.canRenew = true;

@@ -32,7 +32,7 @@ describe("whether this desktop may run a background agent", () => {
     { row: asked({}, "theirs"), reason: "worktree-mismatch" },
     { row: asked({}), worktree: "mine", reason: "worktree-mismatch" },
     { row: asked({}, "mine"), worktree: "mine", reason: undefined },
-  ])("the reason against running the agent $row is: $reason", ({ row, worktree, reason }) => {
+  ])("the agent $row may run here, or not for the reason: $reason", ({ row, worktree, reason }) => {
     expect(checkLocalExecutionEligibility(agent("a", row), worktree)).toMatchObject({
       eligible: reason === undefined,
       ...(reason && { reason }),

@@ -163,14 +163,14 @@ describe("a work request", () => {
     expect(api.inputsOf("submitFailure")).toEqual([]);
   });
 
-  it("passes on a cancel that arrived while the request was being claimed", async () => {
+  it("passes on a cancel that arrives while the request is being claimed", async () => {
     announce(query());
     cancel();
     await settled();
     expect(hostCalls).toMatchObject([["executeSnowflakeQuery", { initialCancelPending: true }]]);
   });
 
-  it("sends heartbeats, and is registered with the sign-ins, only while it runs", async () => {
+  it("sends heartbeats for a request, and registers it with the sign-ins, only while it runs", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const running = Promise.withResolvers();
     answerOfHost = () => running.promise;
