@@ -55,10 +55,7 @@ export interface BuildSettings {
   readonly updateFeed?: {
     /** The HTTPS address that tells the newest version. */
     readonly url: string;
-    /**
-     * The public key that checks an update's signature: Ed25519, SPKI in base64.
-     * `dev/release/sign-update.ts` prints it.
-     */
+    /** The Ed25519 key that checks updates: SPKI in base64, from `dev/release/sign-update.ts`. */
     readonly publicKey: string;
   };
 }

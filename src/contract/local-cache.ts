@@ -43,9 +43,7 @@ export function parseLocalCacheUri(text: string): string | null {
   }
 }
 
-/**
- * Returns the path of a key's file, or throws a `LocalCachePathError` if it is outside the folder.
- */
+/** Returns the path of a key's file. Throws a `LocalCachePathError` if it is outside `folder`. */
 export function resolveLocalCacheKey(folder: string, key: string): string {
   if (isAbsolute(key)) {
     throw new LocalCachePathError({ message: "Local cache key must be relative", key });

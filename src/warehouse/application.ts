@@ -1,7 +1,4 @@
-/**
- * What this folder needs from the rest of the application. The main process hands it in at
- * start-up.
- */
+/** What this folder needs from the rest of the application, which sets it at start-up. */
 import { join } from "node:path";
 import type { Desktop } from "../platform/desktop.ts";
 import type { WarehouseOperations } from "./host/warehouse-host.ts";
@@ -9,9 +6,7 @@ import type { WarehouseOperations } from "./host/warehouse-host.ts";
 export interface WarehouseApplication {
   readonly desktop: Pick<Desktop, "app" | "openExternally" | "secretStorage">;
   readonly loadWarehouseHost: () => Promise<WarehouseOperations>;
-  /**
-   * Waits until the agent server has started. Rejects if it cannot start or the application quits.
-   */
+  /** Waits for the agent server to start. Rejects if that fails, or if the application quits. */
   readonly agentServer: () => Promise<{ readonly baseUrl: string; readonly authToken: string }>;
   /** Tells the crash reports who is signed in. Undefined: nobody is. */
   readonly reportIdentity: (

@@ -1,7 +1,4 @@
-/**
- * The addresses of Google's services. In a development build, one test server can replace all
- * three.
- */
+/** The addresses of Google's services. Development builds can use one test server for all three. */
 import { buildSettings } from "../contract/build-settings.ts";
 
 export function googleServices() {

@@ -187,10 +187,7 @@ export const WarehouseRpcGroup = RpcGroup.make(
   Rpc.make("TestDatabricksConnection", { payload: DatabricksQueryParams, error }),
 );
 
-/**
- * The main process sends this with the auth bridge's port, after the warehouse process's first
- * message.
- */
+/** Brings the auth bridge's port, in reply to the warehouse process's first message. */
 export const AuthBridgePortHandoff = { kind: "auth-bridge-port" } as const;
 
 export const AuthBridgeRequest = Schema.Struct({
@@ -227,10 +224,7 @@ export type OpenAuthBrowserAnswer =
   | { readonly opened: true }
   | { readonly opened: false; readonly reason: "external_browser_auth_suppressed" };
 
-/**
- * The auth bridge passes on only an error's message and name, so `isBrowserSuppressed` checks the
- * name.
- */
+/** Only an error's message and name cross the bridge, so `isBrowserSuppressed` checks the name. */
 export class ExternalAuthBrowserSuppressedError extends Schema.TaggedError<ExternalAuthBrowserSuppressedError>()(
   "ExternalAuthBrowserSuppressedError",
   { message: Schema.String },

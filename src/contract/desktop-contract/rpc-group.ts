@@ -1,6 +1,4 @@
-/**
- * The operations that the page can call over its message port. It gets their names in this order.
- */
+/** The operations of the page's message port. The page gets their names in this order. */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import {

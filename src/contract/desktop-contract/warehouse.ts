@@ -1,7 +1,4 @@
-/**
- * Records about the contents of warehouses. The warehouse process sends the same records to the
- * main process.
- */
+/** Records about the contents of warehouses. The warehouse process sends them too. */
 import { Schema } from "effect";
 import {
   NonEmptyString,

@@ -3,10 +3,7 @@ import { expect, it } from "vitest";
 import { createPortPair } from "../../platform/ports.ts";
 import { closeBridgeClient, createBridgeClientState, sendBridgeRequest } from "./side-bridge.ts";
 
-/**
- * Creates a bridge, which has no port until `handOver` is called. The main process only records the
- * requests.
- */
+/** Creates a bridge that has no port until `handOver`. The main process only records requests. */
 function openBridge() {
   const [main, helper] = createPortPair();
   const state = createBridgeClientState();

@@ -37,10 +37,7 @@ export class ConnectionCache<Connection extends object> {
     return this.#opening.has(key);
   }
 
-  /**
-   * Returns a connection, which is in use until the caller calls `release`. If `connect` fails,
-   * nothing is cached.
-   */
+  /** Returns a connection that the caller must `release`. Caches nothing if `connect` fails. */
   async acquire(key: string, connect: () => Promise<Connection>): Promise<Connection> {
     const opening =
       this.#opening.get(key) ??

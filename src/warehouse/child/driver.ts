@@ -56,10 +56,7 @@ export async function reportQueryStart<Handle>(
 /** PostgreSQL's OID for a list of JSON values. Unlike `PgTypeOids.ARRAY`, stored as text. */
 export const JSON_ARRAY_OID = 199;
 
-/**
- * Returns a function that finds the OID of a warehouse's type name, ignoring case. Unknown types
- * are text.
- */
+/** Returns a function that finds the OID of a type name in any letter case, by default TEXT. */
 export function typeOidLookup(
   namesByOid: Readonly<Record<number, readonly string[]>>,
 ): (typeName: string) => number {

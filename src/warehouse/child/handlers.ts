@@ -180,10 +180,7 @@ function operationsOf(
     return { ...metadata, ...file };
   }, Effect.scoped);
 
-  /**
-   * Only queries can be cancelled. If other work fails with a text that looks like a cancel, it has
-   * simply failed.
-   */
+  /** Only queries can be cancelled. Other work has failed, whatever the text of its error says. */
   const ask = <A>(work: () => Promise<A>) =>
     Effect.catchTag(attempt(work), "QueryCancelled", ({ message }) => new QueryFailed({ message }));
 

@@ -13,10 +13,7 @@ import { exportAndUploadResult, parquetUpload } from "./result-upload.ts";
 
 const QUERY =
   "?X-Amz-Credential=secret%2f20260101%2fus&X-Amz-Expires=900&sig=secret%2B0123456789abcdef";
-/**
- * Larger than a connection's buffers, so that the storage refuses the upload while it is still
- * running.
- */
+/** Larger than a connection's buffers, so that the storage refuses an upload that still runs. */
 const rows = Array.from({ length: 100 }, () => [randomBytes(40_000).toString("hex")]);
 
 let [temporary, cache, log] = ["", "", ""];

@@ -1,7 +1,4 @@
-/**
- * The main process's end of the auth bridge. It stores the tokens, and opens the browser for the
- * warehouse process.
- */
+/** The main process's end of the auth bridge, which stores tokens and opens the browser. */
 import { Context, Data, Effect, Layer, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import type { Desktop, Port, Stop } from "../../platform/desktop.ts";

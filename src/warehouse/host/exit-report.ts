@@ -1,7 +1,4 @@
-/**
- * Describes for crash reports how a warehouse process failed: its exit code, and the end of its
- * error output.
- */
+/** Reports a crashed warehouse process: its exit code, and the end of its error output. */
 import { cutUrlParameters } from "../../base/log-redaction.ts";
 import type { HelperProcess } from "../../platform/desktop.ts";
 

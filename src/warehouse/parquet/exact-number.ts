@@ -3,10 +3,7 @@
 /** JavaScript's numbers are exact up to this many digits. */
 const EXACT_DIGITS = 15;
 
-/**
- * Returns the number. If JavaScript would lose digits, returns the text, which DuckDB reads
- * exactly.
- */
+/** Returns a number or, if JavaScript would lose digits, the text, which DuckDB reads exactly. */
 export function exactNumber(text: string): number | string {
   const value = Number(text);
   if (Number.isNaN(value)) return text;

@@ -1,6 +1,4 @@
-/**
- * Stores whether this desktop accepts work from the cloud. It does until the user switches it off.
- */
+/** Stores whether this desktop accepts work from the cloud. The default is yes. */
 import { preferenceFile } from "./preference-file.ts";
 
 const file = preferenceFile({

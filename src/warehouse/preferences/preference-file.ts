@@ -12,10 +12,7 @@ export interface PreferenceFile<Value> {
   path(): string;
   /** Returns the default if the file cannot be read. Never throws. */
   read(): Value;
-  /**
-   * Resolves after the file is written and the listeners are called. A failed write changes
-   * nothing.
-   */
+  /** Resolves after writing the file and calling the listeners. A failed write changes nothing. */
   update(change: (previous: Value) => Value): Promise<void>;
   onChange(listener: (value: Value) => void): () => void;
 }

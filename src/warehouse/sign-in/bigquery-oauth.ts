@@ -42,10 +42,7 @@ const PORT = 39271;
 const CALLBACK_PATH = "/oauth2callback";
 const REDIRECT_URI = `http://127.0.0.1:${PORT}${CALLBACK_PATH}`;
 
-/**
- * Returns the OAuth client with which this application is registered at Google. Throws if the build
- * has none.
- */
+/** Returns this application's OAuth client at Google. Throws if the build has none. */
 export function requireGoogleClient(): { client_id: string; client_secret: string } {
   const setting = (bundled: string, variable: string) =>
     bundled || buildSettings.isPackaged

@@ -70,10 +70,7 @@ async function refreshCachedBigQueryToken(refreshToken: string): Promise<BigQuer
   return tokenFile().read()?.refresh_token === refreshToken ? store(tokens) : tokens;
 }
 
-/**
- * Stores a token and returns it. Without a keyring it is not stored, and only callers that are
- * waiting now get it.
- */
+/** Stores and returns a token. Without a keyring, only callers that are waiting now get it. */
 function store(tokens: BigQueryTokenSet): BigQueryTokenSet {
   try {
     tokenFile().update(() => tokens);

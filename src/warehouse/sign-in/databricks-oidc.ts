@@ -25,10 +25,7 @@ export const PRIMARY_PROFILE: OAuthClientProfile = {
   clientId: "databricks-cli",
   scopes: ["all-apis", "offline_access"],
 };
-/**
- * For workspaces that refuse `PRIMARY_PROFILE`. Its tokens can run SQL, but cannot list warehouses
- * or catalogs.
- */
+/** For workspaces that refuse `PRIMARY_PROFILE`. Its tokens run SQL, but list no catalogs. */
 export const FALLBACK_PROFILE: OAuthClientProfile = {
   clientId: "databricks-sql-connector",
   scopes: ["sql", "offline_access"],

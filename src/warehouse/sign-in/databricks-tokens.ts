@@ -29,10 +29,7 @@ export function tokenViewOf(token: DatabricksStoredToken): DatabricksTokenView {
   return { ...token, expirationTime, hasExpired: expirationTime <= Math.floor(Date.now() / 1000) };
 }
 
-/**
- * Returns when a token expires, in seconds since the epoch. Returns 0, which counts as expired, if
- * the token is no JWT.
- */
+/** Returns when a token expires, in seconds since the epoch, or 0 (expired) if it is no JWT. */
 function expiryOf(accessToken: string): number {
   const claims = parseRecord(Buffer.from(accessToken.split(".")[1] ?? "", "base64").toString());
   return typeof claims?.["exp"] === "number" ? claims["exp"] : 0;

@@ -63,9 +63,7 @@ export async function signOutDatabricks(host: string): Promise<void> {
 
 /** Through these functions, Databricks' library reads and writes tokens over the auth bridge. */
 export const DatabricksTokenStore = {
-  /**
-   * Returns the stored token. Renews it if it has expired, or returns it as it is if that fails.
-   */
+  /** Returns the stored token. Renews an expired one, or returns it unchanged if that fails. */
   async read(host: string): Promise<DatabricksTokenView | null> {
     const stored = readDatabricksToken(host);
     if (!stored?.hasExpired) return stored ?? null;

@@ -1,7 +1,4 @@
-/**
- * Calls BigQuery's REST API. This driver never signs in: every call gets its access token from the
- * caller.
- */
+/** Calls BigQuery's REST API. The caller provides the access token for every call. */
 import { Data } from "effect";
 import { isTransientStatus } from "../../../base/retry.ts";
 import { googleServices } from "../../google-services.ts";

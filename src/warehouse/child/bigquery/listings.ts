@@ -1,7 +1,4 @@
-/**
- * Lists what the user can access on BigQuery: their projects, and the columns of all datasets in a
- * project.
- */
+/** Lists the user's BigQuery projects, and the columns of all datasets in a project. */
 import { logPrivateFailure } from "../../../base/log-private-failure.ts";
 import type {
   BigQueryProjectList,
@@ -68,10 +65,7 @@ export async function scanBigQuerySchema(
   return result;
 }
 
-/**
- * Returns no columns for a dataset that cannot be read, for example because it is in another
- * location.
- */
+/** Returns no columns if the dataset cannot be read, for example in another location. */
 async function scanDataset(
   access: GoogleAccess,
   params: ScanParams,

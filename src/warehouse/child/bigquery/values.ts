@@ -63,9 +63,6 @@ function decodeInner(value: unknown, field: BigQueryField): unknown {
     : decoded;
 }
 
-/**
- * Returns an ISO time. BigQuery sends microseconds, as requested, or seconds as a float, such as
- * "1.7E9".
- */
+/** Makes an ISO time of BigQuery's microseconds, or of seconds as a float, such as "1.7E9". */
 export const isoOfTimestamp = (sent: string): string =>
   isoOfSeconds(/^-?\d+$/.test(sent) ? `${sent}E-6` : sent);

@@ -40,10 +40,7 @@ export async function captureTokens<A>(signIn: () => Promise<A>): Promise<[A, re
   return [await captureList.run(captured, signIn), captured];
 }
 
-/**
- * Stores captured tokens under the keys that the SDK will look for. From version 3.2 on, the SDK
- * uses other keys.
- */
+/** Stores captured tokens under the SDK's own keys, which are different from version 3.2 on. */
 export async function replayTokens(
   host: string,
   username: string,

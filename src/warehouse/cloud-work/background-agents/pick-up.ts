@@ -1,7 +1,4 @@
-/**
- * Claims a pending background agent and runs it. If something fails before the claim, the agent
- * stays with the cloud.
- */
+/** Claims and runs a pending background agent. Without a claim, it stays with the cloud. */
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
 import { warehouseApplication } from "../../application.ts";
 import {

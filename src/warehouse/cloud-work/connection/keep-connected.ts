@@ -1,7 +1,4 @@
-/**
- * Reconnects the sync client, which stops for good when the cloud refuses it once. Waits longer
- * after each refusal.
- */
+/** Reconnects the sync client, which never tries again by itself once the cloud has refused it. */
 import type { Zero } from "@rocicorp/zero";
 import type { OutageLog } from "./outage-log.ts";
 import { RetryTimer } from "./retry-timer.ts";

@@ -1,7 +1,4 @@
-/**
- * Schedules retries after failures of the cloud. The pauses grow, so that an outage does not cause
- * a flood of requests.
- */
+/** Schedules retries of calls to the cloud, with growing pauses to spare it after an outage. */
 
 const FIRST_WAIT_MS = 1_000;
 const LONGEST_WAIT_MS = 30_000;

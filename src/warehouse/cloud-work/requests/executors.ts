@@ -114,9 +114,7 @@ async function queryCancelably(
   }
 }
 
-/**
- * Tests a connection. If that fails, the request has still succeeded: the failure is its result.
- */
+/** Tests a connection. If it fails, the request still succeeds: the failure is its result. */
 async function testConnection({ id, session, warehouse }: ClaimedRequest) {
   const label = labelOf(warehouse, "connection");
   log(`Testing ${label} for ${id}`, warehouse.logged);
