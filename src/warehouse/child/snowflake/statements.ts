@@ -83,7 +83,7 @@ export async function* executeSnowflakeStatement(
     sqlLength: sql.length,
     sql: sql.slice(0, 100),
   });
-  if (MOVES_FILES.test(sql)) {
+  if (TRANSFERS_FILES.test(sql)) {
     throw queryFailed(
       "PUT and GET are not allowed here, because they read and write files on the user's computer",
     );
