@@ -93,7 +93,8 @@ async function rejectNonThriftResponses(
   const connection: ThriftConnection = await provider.getThriftConnection();
   const handle = connection.handleThriftResponse.bind(connection);
   connection.handleThriftResponse = (answer) => {
-    if (answer.inBuf[0] !== THRIFT_FIRST_BYTE) throw addressError(params, "did not reply with data");
+    if (answer.inBuf[0] !== THRIFT_FIRST_BYTE)
+      throw addressError(params, "did not reply with data");
     handle(answer);
   };
 }
