@@ -2,10 +2,10 @@
 import { runPromise } from "../../base/run-promise.ts";
 import { buildPluginArtifact } from "../../dcp/workspace/build/build-plugin.ts";
 import { resolveDcpPluginPath } from "./plugin-paths.ts";
-import { assertUnlinkedPluginFolder } from "./workspace-files.ts";
+import { resolveUnlinkedPluginFolder } from "./workspace-files.ts";
 
 export async function buildDcpPlugin(request: { readonly pluginPath: string }) {
-  const pluginPath = resolveDcpPluginPath("", request.pluginPath);
-  assertUnlinkedPluginFolder(pluginPath);
+  const named = resolveDcpPluginPath("", request.pluginPath);
+  const pluginPath = await resolveUnlinkedPluginFolder(named);
   return await runPromise(buildPluginArtifact({ pluginPath }));
 }

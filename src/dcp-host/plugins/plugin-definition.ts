@@ -9,7 +9,7 @@ import { readPluginTextFile } from "../../dcp/workspace/plugin-files.ts";
 import { resolveDcpPluginPath } from "./plugin-paths.ts";
 import { findReadableFile } from "./plugin-summary.ts";
 import { dcpSourceEntrypointCandidates } from "./plugin-trust.ts";
-import { assertUnlinkedPluginFolder } from "./workspace-files.ts";
+import { resolveUnlinkedPluginFolder } from "./workspace-files.ts";
 
 const MAX_DCP_PREVIEW_FILE_BYTES = 300_000;
 
@@ -20,14 +20,11 @@ export async function getDcpPluginDefinition(
     DcpGetPluginDefinitionInputSchema,
   )(request);
   const pluginPath = resolveDcpPluginPath(pluginId, given);
-  try {
-    assertUnlinkedPluginFolder(pluginPath);
-  } catch {
-    return { pluginId, pluginPath };
-  }
+  const folder = await resolveUnlinkedPluginFolder(pluginPath).catch(() => undefined);
+  if (folder === undefined) return { pluginId, pluginPath };
   const [manifest, source] = await Promise.all([
-    readDcpPreviewText(pluginPath, ["manifest.json"]),
-    readDcpPreviewText(pluginPath, dcpSourceEntrypointCandidates),
+    readDcpPreviewText(folder, ["manifest.json"]),
+    readDcpPreviewText(folder, dcpSourceEntrypointCandidates),
   ]);
   return {
     pluginId,

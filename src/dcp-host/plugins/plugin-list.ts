@@ -1,6 +1,6 @@
 /** All plugins of all workspaces. The list always comes: what is broken is missing from it and hides nothing else. */
-import { readdir } from "node:fs/promises";
 import { Effect } from "effect";
+import { readFolderLinkFree } from "../../base/link-free-files.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import { isNonEmptyString, listOrEmpty, recordOrEmpty } from "../../base/untyped-values.ts";
 import type { DcpPluginListSchema } from "../../contract/desktop-contract/plugins.ts";
@@ -66,7 +66,7 @@ async function readBucket(
 
 async function listFolders(root: string, bucket: PluginBucket): Promise<string[]> {
   const entries = await runPromise(resolveExistingPluginPath(root, bucket))
-    .then((path) => readdir(path, { withFileTypes: true }))
+    .then((path) => readFolderLinkFree(path))
     .catch(() => []);
   return entries.flatMap((entry) => (entry.isDirectory() ? [entry.name] : [])).sort();
 }

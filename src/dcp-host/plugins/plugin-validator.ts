@@ -5,7 +5,7 @@ import { runPromise } from "../../base/run-promise.ts";
 import type { DcpValidatePluginInputSchema } from "../../contract/desktop-contract/plugins.ts";
 import type { DcpAuditEvent } from "../../dcp/contract/audit-event.ts";
 import { appendLifecycleEvent } from "../../dcp/workspace/lifecycle/audit-file.ts";
-import { resolvePluginTargetPath } from "../../dcp/workspace/plugin-files.ts";
+import { canonicalPluginRoot } from "../../dcp/workspace/plugin-files.ts";
 import { readPluginManifest } from "../../dcp/workspace/plugin-folders.ts";
 import { checkPluginId } from "../../dcp/workspace/plugin-id.ts";
 import { DcpPluginWorkspace } from "../../dcp/workspace/plugin-workspace.ts";
@@ -42,11 +42,12 @@ type Request = typeof DcpValidatePluginInputSchema.Type;
 export const validateDcpPlugin = (request: Request) => runPromise(validateDraft(request));
 
 const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request: Request) {
-  const { pluginId, pluginPath, workspaceRoot } = yield* authorizeDraft(request);
+  const { pluginId, workspaceRoot } = yield* authorizeDraft(request);
   const workspace = yield* DcpPluginWorkspace.create({ root: workspaceRoot, type: "user" });
-  yield* resolvePluginTargetPath(workspaceRoot, "drafts", pluginId); // refuses a linked folder
-  // Not through the workspace, which answers the installed manifest for a draft that it does not list.
-  const manifest = yield* readPluginManifest(pluginPath);
+  const folder = ["drafts", pluginId];
+  const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder); // refuses a symlink
+  // Not through the workspace, which returns the installed manifest for a draft that it does not list.
+  const manifest = yield* readPluginManifest(workspaceRoot, folder);
   if (manifest.pluginId !== pluginId) {
     return yield* new DcpDraftIdentityMismatchError({
       message: "Draft manifest identity does not match the requested plugin",
@@ -106,5 +107,5 @@ const authorizeDraft = Effect.fn("desktop.dcp.authorizeDraft")(function* (reques
   if (!isRoot || basename(pluginPath) !== pluginId || basename(dirname(pluginPath)) !== "drafts") {
     return yield* badPath(`Expected draft path to end with drafts/${pluginId}`);
   }
-  return { pluginId, pluginPath, workspaceRoot };
+  return { pluginId, workspaceRoot };
 });

@@ -1,11 +1,12 @@
 /** Careful looks into the plugin workspaces, where people and agents write whatever they like. */
+import { relative, resolve, sep } from "node:path";
 import { Effect } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
+import { isInsideOrSameDirectory } from "../../base/inside-directory.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import { recoverWorkspace } from "../../dcp/workspace/open-workspace.ts";
-import { readPluginTextFile } from "../../dcp/workspace/plugin-files.ts";
+import { canonicalPluginRoot, readPluginTextFile } from "../../dcp/workspace/plugin-files.ts";
 import { listDcpWorkspaceRoots, listDcpWorkspaceRootVariants } from "./plugin-paths.ts";
-import { resolveSafeDcpPluginPath } from "./safe-read.ts";
 
 /** Settles the installs that a killed process left half done. One broken workspace stops no other. */
 export async function recoverDcpWorkspaces(): Promise<void> {
@@ -16,9 +17,13 @@ export async function recoverDcpWorkspaces(): Promise<void> {
   }
 }
 
-/** The toolkit trusts the folder that it is given, so the way from the workspace to it must hold no link. */
-export function assertUnlinkedPluginFolder(pluginPath: string): void {
-  resolveSafeDcpPluginPath({ pluginPath, allowedRoots: listDcpWorkspaceRootVariants() });
+/** Returns the real path for the toolkit. Fails if there is a symlink between the workspace and the folder. */
+export async function resolveUnlinkedPluginFolder(pluginPath: string): Promise<string> {
+  const folder = resolve(pluginPath);
+  const root = listDcpWorkspaceRootVariants().find((path) => isInsideOrSameDirectory(folder, path));
+  if (root === undefined) throw new Error(`${folder} lies in no plugin workspace`);
+  const way = relative(root, folder).split(sep).filter(Boolean);
+  return await runPromise(canonicalPluginRoot(root, ...way));
 }
 
 /** Undefined for a file that is missing, linked, unreadable or no JSON. */

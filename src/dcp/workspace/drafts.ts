@@ -30,10 +30,10 @@ import {
 } from "./plugin-files.ts";
 import {
   draftPath,
+  findPluginFolder,
   hasPluginMetadata,
   readPluginManifest,
   readPluginMetadata,
-  resolvePluginPath,
 } from "./plugin-folders.ts";
 import { REPORT } from "./plugin-layout.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";
@@ -139,7 +139,7 @@ export const updatePluginMetadata = Effect.fnUntraced(function* (
 ) {
   const { root } = workspace;
   const update = Effect.gen(function* () {
-    const previous = yield* readPluginMetadata(yield* resolvePluginPath(root, pluginId));
+    const previous = yield* readPluginMetadata(root, yield* findPluginFolder(root, pluginId));
     const now = yield* nowIso;
     const metadata = { ...previous, ...changes, updatedAt: now };
     yield* writePluginMetadata(root, pluginId, metadata);
@@ -195,7 +195,7 @@ export const saveValidationReport = Effect.fnUntraced(function* (
   );
   const refresh = Effect.gen(function* () {
     if (!findDraft(workspace.metadata, pluginId)) return;
-    const { label, pluginVersion } = yield* readPluginManifest(draftPath(root, pluginId));
+    const { label, pluginVersion } = yield* readPluginManifest(root, folder);
     const changes = { label, currentVersion: pluginVersion, updatedAt: now };
     yield* refreshDraft(workspace, pluginId, changes);
   });

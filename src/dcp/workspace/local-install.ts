@@ -44,6 +44,7 @@ import {
 import { nowIso } from "./now.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import {
+  canonicalPluginRoot,
   orIfMissing,
   readPluginFile,
   readPluginTextFile,
@@ -54,7 +55,6 @@ import {
   readPluginManifest,
   readPluginMetadata,
   readValidationReport,
-  registryPath,
 } from "./plugin-folders.ts";
 import { ENTRYPOINT } from "./plugin-layout.ts";
 import { refusedWith } from "./refusals.ts";
@@ -167,11 +167,11 @@ type Candidate = Effect.Effect.Success<ReturnType<typeof readCandidate>>;
  * compared, authorised and installed.
  */
 const readCandidate = Effect.fnUntraced(function* (root: string, pluginId: string) {
-  const pluginPath = draftPath(root, pluginId);
-  const manifest = yield* readPluginManifest(pluginPath);
-  const validation = yield* readValidationReport(pluginPath);
-  const entrypoint = yield* Effect.mapError(
-    readPluginFile(root, "drafts", pluginId, ...ENTRYPOINT),
+  const draft = ["drafts", pluginId];
+  const manifest = yield* readPluginManifest(root, draft);
+  const validation = yield* readValidationReport(root, draft);
+  const [pluginPath, entrypoint] = yield* Effect.mapError(
+    Effect.all([canonicalPluginRoot(root, ...draft), readPluginFile(root, ...draft, ...ENTRYPOINT)]),
     withCause(PluginBuildArtifactError, "Failed to read immutable build artifact"),
   );
   const policy = yield* inspectInstallPolicy({ pluginPath, manifest, report: validation });
@@ -302,7 +302,7 @@ const authorizePluginInstall = Effect.fnUntraced(function* (
   pluginId: string,
   { manifest, validation, policy: { allowed, reasons } }: Candidate,
 ) {
-  const metadata = yield* readPluginMetadata(draftPath(root, pluginId));
+  const metadata = yield* readPluginMetadata(root, ["drafts", pluginId]);
   const isAgentsWork = manifest.provenance.createdBy === "agent";
   const actorType: DcpAuditEvent["actorType"] = isAgentsWork ? "agent" : "user";
   const decision = {
@@ -334,7 +334,7 @@ const authorizePluginInstall = Effect.fnUntraced(function* (
 
 /** False when the registry holds no manifest, or one that is no JSON object. */
 function isRegistryInstallReal(root: string, pluginId: string) {
-  return readPluginTextFile(registryPath(root, pluginId), "manifest.json").pipe(
+  return readPluginTextFile(root, "registry", pluginId, "manifest.json").pipe(
     Effect.map(holdsJsonObject),
     orIfMissing(false),
     Effect.mapError(withCause(WorkspaceFileReadError, "Failed to read installed plugin manifest")),

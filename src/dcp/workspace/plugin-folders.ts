@@ -19,28 +19,32 @@ export function registryPath(root: string, pluginId: string): string {
   return join(root, "registry", pluginId);
 }
 
-/** The draft, unless only the installed copy has a `plugin.json`. A folder that is a link is refused. */
-export function resolvePluginPath(root: string, pluginId: string) {
+/**
+ * The way from the root to the draft, or to the installed copy if only that one has a `plugin.json`. Refuses a
+ * folder that is a symlink.
+ */
+export function findPluginFolder(root: string, pluginId: string) {
   const isInstalledOnly =
     !hasPluginMetadata(draftPath(root, pluginId)) &&
     hasPluginMetadata(registryPath(root, pluginId));
-  const area = isInstalledOnly ? "registry" : "drafts";
-  return Effect.mapBoth(resolvePluginTargetPath(root, area, pluginId), {
-    onSuccess: () => join(root, area, pluginId),
+  const folder = [isInstalledOnly ? "registry" : "drafts", pluginId] as const;
+  return Effect.mapBoth(resolvePluginTargetPath(root, ...folder), {
+    onSuccess: () => folder,
     onFailure: withCause(WorkspaceFileReadError, "Failed to find the plugin's folder"),
   });
 }
 
-export function readPluginMetadata(pluginPath: string) {
-  return readWorkspaceRecord(DcpPluginMetadata, pluginPath, ["plugin.json"], {
+/** Like the functions below, takes the way from the root: an agent can replace a draft's folder by a symlink. */
+export function readPluginMetadata(root: string, folder: readonly string[]) {
+  return readWorkspaceRecord(DcpPluginMetadata, root, [...folder, "plugin.json"], {
     read: "Failed to read plugin metadata",
     parse: "Invalid plugin.json",
     decode: "Invalid plugin metadata",
   });
 }
 
-export function readPluginManifest(pluginPath: string) {
-  return readWorkspaceRecord(DcpPluginManifest, pluginPath, ["manifest.json"], {
+export function readPluginManifest(root: string, folder: readonly string[]) {
+  return readWorkspaceRecord(DcpPluginManifest, root, [...folder, "manifest.json"], {
     read: "Failed to read manifest",
     parse: "Invalid manifest.json",
     decode: "Invalid manifest",
@@ -48,8 +52,8 @@ export function readPluginManifest(pluginPath: string) {
 }
 
 /** Undefined when there is no report that can be read. */
-export function readValidationReport(pluginPath: string) {
-  return readWorkspaceRecord(DcpValidationReport, pluginPath, REPORT, {
+export function readValidationReport(root: string, folder: readonly string[]) {
+  return readWorkspaceRecord(DcpValidationReport, root, [...folder, ...REPORT], {
     read: "Failed to read validation report",
     parse: "Invalid validation report",
     decode: "Invalid validation report",

@@ -3,6 +3,7 @@
  * that can be brought back, and an audit file. Several processes may have one open. An object of this
  * class serves one request; what it knows of the index is as old as its last operation.
  */
+import { join } from "node:path";
 import { Effect } from "effect";
 import type { OrgPluginBundleEnvelope } from "../contract/org-plugin-bundle.ts";
 import { resolveProvenanceClass } from "../contract/vocabularies.ts";
@@ -28,11 +29,11 @@ import {
 } from "./pin-enable-uninstall.ts";
 import {
   draftPath,
+  findPluginFolder,
   readPluginManifest,
   readPluginMetadata,
   readValidationReport,
   registryPath,
-  resolvePluginPath,
 } from "./plugin-folders.ts";
 import { checkPluginId, sanitizePluginId } from "./plugin-id.ts";
 import { rollbackOrgPlugin } from "./rollback.ts";
@@ -78,7 +79,11 @@ export class DcpPluginWorkspace {
   }
 
   /** The draft's folder, unless there is only an installed copy. */
-  readonly getPluginPath = this.#onPlugin(({ root }, id) => resolvePluginPath(root, id));
+  getPluginPath(pluginId: string) {
+    return Effect.map(this.#findFolder(pluginId), (folder) => join(this.root, ...folder));
+  }
+
+  readonly #findFolder = this.#onPlugin(({ root }, id) => findPluginFolder(root, id));
 
   /** The manifest may be the raw content of a draft's file. */
   readonly createDraftPlugin = this.#onPlugin(createDraftPlugin);
@@ -87,16 +92,22 @@ export class DcpPluginWorkspace {
   readonly saveValidationReport = this.#onPlugin(saveValidationReport);
 
   readPluginMetadata(pluginId: string) {
-    return Effect.flatMap(this.getPluginPath(pluginId), readPluginMetadata);
+    return Effect.flatMap(this.#findFolder(pluginId), (folder) =>
+      readPluginMetadata(this.root, folder),
+    );
   }
 
   /** Of an installed plugin whose draft is not listed, the installed manifest. */
   readPluginManifest(pluginId: string) {
-    return Effect.flatMap(this.getPluginPath(pluginId), readPluginManifest);
+    return Effect.flatMap(this.#findFolder(pluginId), (folder) =>
+      readPluginManifest(this.root, folder),
+    );
   }
 
   readValidationReport(pluginId: string) {
-    return Effect.flatMap(this.getPluginPath(pluginId), readValidationReport);
+    return Effect.flatMap(this.#findFolder(pluginId), (folder) =>
+      readValidationReport(this.root, folder),
+    );
   }
 
   readonly installPlugin = this.#onPlugin(installPlugin);
@@ -140,13 +151,13 @@ export class DcpPluginWorkspace {
     };
     if (pluginId === undefined) return Effect.succeed(context);
     return Effect.gen(this, function* () {
-      const path = yield* this.getPluginPath(pluginId);
-      const metadata = yield* readPluginMetadata(path);
-      const manifest = yield* readPluginManifest(path);
-      const validation = yield* readValidationReport(path);
+      const folder = yield* this.#findFolder(pluginId);
+      const metadata = yield* readPluginMetadata(this.root, folder);
+      const manifest = yield* readPluginManifest(this.root, folder);
+      const validation = yield* readValidationReport(this.root, folder);
       const currentPlugin = {
         pluginId,
-        path,
+        path: join(this.root, ...folder),
         manifest,
         metadata,
         provenanceClass: resolveProvenanceClass(manifest),

@@ -86,7 +86,7 @@ describe("picking a folder", () => {
   it("returns the picked folder, allows packing it, and opens the next picker there", async () => {
     desktop.dialogs.answer(`${documents}/`);
     expect(await select()).toBe(`${documents}/`);
-    expect([...picked.paths]).toEqual([documents]);
+    expect([...picked.paths]).toEqual([[documents, documents]]);
     desktop.dialogs.answer(null);
     expect(await page.bridge.invoke("desktop:select-dcp-csv-file")).toBeNull();
     expect(

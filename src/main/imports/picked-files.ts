@@ -1,9 +1,10 @@
 /** Copies files that the user has picked into the application's own folder, under unique names. */
 import { randomBytes } from "node:crypto";
-import { constants } from "node:fs";
-import { copyFile, mkdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { Schema } from "effect";
+import { copyLinkFree, openLinkFree } from "../../base/link-free-files.ts";
+import { realPath } from "../../base/real-path.ts";
 
 export interface PickedFile {
   readonly sourcePath: string;
@@ -28,12 +29,14 @@ export async function copyPickedFileToUserData(
 ): Promise<StoredCopy> {
   const { displayName } = await statPickedFile(file);
   const extension = extname(displayName) || target.fallbackExtension;
-  const storedPath = join(target.folder, `${makeStorageId()}${extension}`);
-  await mkdir(target.folder, { recursive: true });
-  await copyFile(file.sourcePath, storedPath, constants.COPYFILE_FICLONE);
-  // Of the copy, because the file may have grown meanwhile.
-  const { size } = await stat(storedPath);
-  return { storedPath, displayName, sizeBytes: size };
+  const name = `${makeStorageId()}${extension}`;
+  // Agents write into the folder of the files that are attached to their chats.
+  const realCopy = join(realPath(target.folder) ?? target.folder, name);
+  await copyLinkFree(file.sourcePath, realCopy);
+  // The size of the copy, because the picked file can have grown meanwhile.
+  await using copy = await openLinkFree(realCopy);
+  const { size } = await copy.stat();
+  return { storedPath: join(target.folder, name), displayName, sizeBytes: size };
 }
 
 export async function statPickedFile({

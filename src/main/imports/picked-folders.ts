@@ -1,12 +1,15 @@
-/** What the user picked during this run. Nothing of it is stored. */
+/** What the user has picked since the application started. Nothing of it is stored. */
 export interface PickedFolders {
-  /** Absolute paths. Only these folders may be packed and sent away. */
-  readonly paths: Set<string>;
+  /**
+   * The real path of each folder, by the absolute path that the picker returned. Only these folders may be packed
+   * and uploaded. An agent could replace one by a symlink later, which would lead to another folder.
+   */
+  readonly paths: Map<string, string>;
   /** Where the next picker starts. */
   lastPicked: string | undefined;
 }
 
 export const createPickedFolders = (): PickedFolders => ({
-  paths: new Set(),
+  paths: new Map(),
   lastPicked: undefined,
 });

@@ -1,5 +1,6 @@
 /** Lets the user pick a folder or a CSV file. Both functions return null if nothing was picked. */
 import { dirname, resolve } from "node:path";
+import { realPath } from "../../base/real-path.ts";
 import type { AppWindow, Dialogs } from "../../platform/desktop.ts";
 import type { PickedFolders } from "./picked-folders.ts";
 
@@ -23,7 +24,8 @@ export async function showFolderPicker({
       ...startIn(picked),
     });
     if (folder === null) return null;
-    picked.paths.add(resolve(folder));
+    const path = resolve(folder);
+    picked.paths.set(path, realPath(path) ?? path);
     picked.lastPicked = folder;
     return folder;
   } catch (error) {

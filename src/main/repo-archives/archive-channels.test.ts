@@ -53,7 +53,7 @@ afterEach(() => {
 
 async function openArchives() {
   const picked = createPickedFolders();
-  picked.paths.add(repo);
+  picked.paths.set(repo, repo);
   registerRepoArchiveChannels(desktop.pageChannels, picked);
   const { bridge } = await desktop.openPage("https://app.example/");
   const ask = (channel: string, payload: unknown) => bridge.invoke(channel, payload);

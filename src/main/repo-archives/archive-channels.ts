@@ -1,7 +1,7 @@
 /** The window's requests to pack a folder that the user picked, and to send such an archive away. */
 import { existsSync, statSync } from "node:fs";
 import { rm, rmdir } from "node:fs/promises";
-import { dirname, resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
 import { Schema } from "effect";
 import { isInsideDirectory } from "../../base/inside-directory.ts";
 import { systemTemporaryFolder } from "../../base/private-temporary-folder.ts";
@@ -31,16 +31,17 @@ export function registerRepoArchiveChannels(channels: PageChannels, picked: Pick
     CreateRepoArchiveInputSchema,
     async ({ folderPath }) => {
       const folder = resolve(folderPath);
-      if (!picked.paths.has(folder)) {
+      const source = picked.paths.get(folder);
+      if (source === undefined) {
         throw new RepoArchiveFolderPathError({
           message:
             "Folder path was not selected via the file dialog. Use desktop:select-folder first.",
         });
       }
-      if (statSync(folder, { throwIfNoEntry: false })?.isDirectory() !== true) {
+      if (statSync(source, { throwIfNoEntry: false })?.isDirectory() !== true) {
         throw new RepoArchiveFolderPathError({ message: `Invalid folder path: ${folder}` });
       }
-      const archive = await createRepoArchive(folder);
+      const archive = await createRepoArchive(source, basename(folder));
       createdRepoArchivePaths.add(archive.archivePath);
       return archive;
     },
