@@ -37,7 +37,8 @@ const IS_MACOS = process.platform === "darwin";
 const NO_LINK = IS_MACOS ? MACOS_O_NOFOLLOW_ANY : O_NOFOLLOW;
 const READ_FILE = O_RDONLY | O_NONBLOCK | NO_LINK; // a named pipe does not block
 const WRITE_NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | NO_LINK;
-const HOLD_FOLDER = O_RDONLY | O_DIRECTORY | (IS_MACOS ? NO_LINK : 0);
+/** Opens a folder also if the user may not list it. Node.js does not name this flag. */
+const LINUX_O_PATH = 0x20_0000;
 
 /** How often a path is opened again when another process of ours moves its folder away at that moment. */
 const MAX_ATTEMPTS = 10;
@@ -115,20 +116,22 @@ export async function makeFoldersLinkFree(path: string, mode?: number): Promise<
 }
 
 /**
- * Opens a folder for all that the functions above do not do. `path` leads to this folder, even when a symlink
- * takes the folder's place. The name that a caller adds can still be a symlink, so only calls that follow none
- * may use it, such as `rename`, `lstat`, `mkdir`, and `open` with the flag "wx". macOS has no such path: there
- * a symlink is only refused if it is there already.
+ * For everything that the functions above do not do. `path` leads to this folder, even after a symlink has taken
+ * the folder's place. The name that a caller adds can still be a symlink, so only calls that follow none may use
+ * it, such as `rename`, `lstat`, `mkdir`, and `open` with the flag "wx". macOS has no such path: there, only a
+ * symlink that exists already is refused.
  */
 export function holdFolder(folder: string): Disposable & { readonly path: string } {
-  for (let attempt = 1; ; attempt += 1) {
-    const descriptor = openSync(folder, HOLD_FOLDER);
+  for (let attempt = 1; !IS_MACOS; attempt += 1) {
+    const descriptor = openSync(folder, LINUX_O_PATH | O_DIRECTORY);
     const close = () => closeSync(descriptor);
     if (placeOf(descriptor, folder) === folder)
-      return { path: IS_MACOS ? folder : descriptorPath(descriptor), [Symbol.dispose]: close };
+      return { path: descriptorPath(descriptor), [Symbol.dispose]: close };
     close();
     refuseLinks(folder, attempt);
   }
+  refuseLinks(folder);
+  return { path: folder, [Symbol.dispose]: () => {} };
 }
 
 /** Errors name the path that the caller knows. */
@@ -147,7 +150,7 @@ async function inFolderOf<Result>(
 }
 
 /** Fails if the path has a symlink or is gone. Else its folder was only moved away, and there may be a new one. */
-function refuseLinks(path: string, attempt: number): void {
+function refuseLinks(path: string, attempt = 1): void {
   if (attempt === MAX_ATTEMPTS || realpathSync(path) !== path) throw replacedByLink(path);
 }
 

@@ -1,8 +1,6 @@
 /** The nodes that an agent has made. The `kelto` tool keeps the same file, so what we do not know stays as it is. */
-import { readdirSync } from "node:fs";
 import { errorMessage, hasErrorCode } from "../../base/error-cause.ts";
-import { readPlainFile } from "../../base/read-plain-file.ts";
-import { replaceFile } from "../../base/replace-file.ts";
+import { readFolderLinkFree, readLinkFree, writeLinkFree } from "../../base/link-free-files.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { dagCachePath, type WorkDirContext } from "../work-dir/work-dir-context.ts";
 
@@ -37,15 +35,15 @@ export function readAgentDagCache(workDir: WorkDirContext, agentId: string): Dag
 /** Those of the other chats that have worked in this folder. */
 export function readOtherDagCaches(workDir: WorkDirContext, agentId: string): DagCache[] {
   const own = dagCachePath(workDir, agentId);
-  const paths = readdirSync(workDir.absoluteDir)
-    .filter((name) => /^dag-.*\.json$/.test(name))
-    .map((name) => workDir.resolve(name));
+  const paths = readFolderLinkFree(workDir.absoluteDir)
+    .filter(({ name }) => /^dag-.*\.json$/.test(name))
+    .map(({ name }) => workDir.resolve(name));
   return paths.flatMap((path) => (path === own ? [] : (readDagCache(path) ?? [])));
 }
 
 function readDagCache(path: string): DagCache | undefined {
   try {
-    const stored: unknown = JSON.parse(readPlainFile(path));
+    const stored: unknown = JSON.parse(readLinkFree(path));
     if (isDagCache(stored)) return stored;
     throw new Error("It has another form");
   } catch (error) {
@@ -57,7 +55,7 @@ function readDagCache(path: string): DagCache | undefined {
 }
 
 export function writeAgentDagCache(workDir: WorkDirContext, agentId: string, cache: DagCache) {
-  return replaceFile(dagCachePath(workDir, agentId), JSON.stringify(cache, null, 2));
+  return writeLinkFree(dagCachePath(workDir, agentId), JSON.stringify(cache, null, 2));
 }
 
 export function findManagedDatasetNode(

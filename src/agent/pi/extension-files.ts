@@ -102,7 +102,7 @@ function bashSandboxFile(start: PiStart): AgentFile {
     secretVariables: secretVariables(env, start.agentVariables),
   });
   const gitDirs = [
-    ...policy.filesystem.allowWrite.map((folder) => join(folder, ".git")),
+    ...policy.filesystem.allowWrite.map((folder) => join(realPath(folder) ?? folder, ".git")),
     ...gitMetadataPaths.slice(0, 1), // the one that a linked worktree shares
   ];
   return generated(start, "bash-sandbox.mjs", [

@@ -3,10 +3,11 @@
  * data, and none of the user's keys.
  */
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { redactionHash } from "../../base/log-redaction.ts";
+import { removeTree } from "../../base/remove-tree.ts";
 import { replaceFile } from "../../base/replace-file.ts";
 import { agentApplication } from "../application.ts";
 
@@ -32,7 +33,7 @@ export async function removeOldOpencodeData(): Promise<void> {
   const chats = ["log", "opencode.db-wal", "opencode.db-shm", "opencode.db"];
   try {
     for (const name of ["tool-output", ...(isFromBefore ? chats : [])])
-      await rm(join(folder, name), { recursive: true, force: true });
+      await removeTree(join(folder, name)); // agents can write into the first one
   } catch (error) {
     console.warn("[LocalAgentServer] Chats of earlier starts are still there:", error);
   }

@@ -2,6 +2,7 @@
 import { mkdirSync } from "node:fs";
 import { access, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";
+import { realPath } from "../../base/real-path.ts";
 import { safeTempFilePath, stableWorkFilePath } from "../../base/safe-names.ts";
 
 export type WorkFileInfo =
@@ -17,9 +18,9 @@ export class WorkDirContext {
   readonly displayDir: string;
   readonly absoluteDir: string;
 
-  constructor(displayPath: string, realPath = displayPath) {
+  constructor(displayPath: string, absolutePath = realPath(displayPath) ?? displayPath) {
     this.displayDir = resolve(displayPath);
-    this.absoluteDir = resolve(realPath);
+    this.absoluteDir = resolve(absolutePath);
   }
 
   get absolutePath(): string {

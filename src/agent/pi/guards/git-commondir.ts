@@ -1,19 +1,22 @@
 /**
- * A file `commondir` makes git take its settings and hooks from another folder, also the user's own git
- * outside the sandbox. Git keeps one only in the data of a linked worktree. Elsewhere the sandbox cannot
- * shield the name, since git fails over an empty mark, so it is removed after each command.
+ * A file `commondir` makes git take its settings and hooks from another folder. This also affects the user's own
+ * git, which runs outside the sandbox. Git itself only writes such a file into the data of a linked worktree. In
+ * other repositories the sandbox cannot block the name, because git fails if it finds an empty file there. So
+ * the file is deleted after each command.
  */
-import { chmodSync, lstatSync, unlinkSync } from "node:fs";
+import { chmodSync, lstatSync, statSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
+import { holdFolder } from "../../../base/link-free-files.ts";
 
+/** Takes real paths. */
 export function removePlantedCommondirs(gitDirs: readonly string[]): void {
   for (const gitDir of gitDirs) {
     try {
-      // Through a link it could be the rightful file of some worktree.
-      if (!lstatSync(gitDir).isDirectory()) continue;
-      const file = join(gitDir, "commondir");
+      // Through a symlink, this could delete the file that a worktree needs.
+      using folder = holdFolder(gitDir);
+      const file = join(folder.path, "commondir");
       if (!lstatSync(file, { throwIfNoEntry: false })) continue;
-      chmodSync(gitDir, lstatSync(gitDir).mode | 0o700); // the command may have locked the folder
+      chmodSync(folder.path, statSync(folder.path).mode | 0o700); // the command can have made it read-only
       unlinkSync(file);
     } catch {
       // No repository, or nothing that git could read.
