@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readdir, readFile, rename, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, it } from "@effect/vitest";
 import { Effect } from "effect";
@@ -66,6 +66,22 @@ describe("plugin files", () => {
       const error = yield* Effect.flip(listPluginFiles(root, ["src"]));
       expect(error.message).toContain("(symbolic links are not allowed)");
       expect(yield* Effect.promise(() => readdir(outside))).toEqual(["private"]);
+      expect(yield* readPluginTextFile(outside, "private")).toBe("untouched");
+    }),
+  );
+
+  it.scoped("a plugin's folder that an agent replaces by a symlink is refused as a root", () =>
+    Effect.gen(function* () {
+      const { outside, root } = yield* makeFolders;
+      const plugin = yield* canonicalPluginRoot(root);
+      yield* Effect.promise(async () => {
+        await rename(plugin, `${plugin}-away`);
+        await symlink(outside, plugin);
+      });
+      for (const [name, operate] of Object.entries<Operation>(operations)) {
+        const error = yield* Effect.flip(operate(plugin, "private"));
+        expect(error.message, name).toContain("(symbolic links are not allowed)");
+      }
       expect(yield* readPluginTextFile(outside, "private")).toBe("untouched");
     }),
   );
