@@ -1,8 +1,9 @@
 /**
- * Reads and writes files in folders where an agent's sandboxed commands can write too. At any moment such a
- * command can replace a file or a folder by a symlink to somewhere else, and our own code has no sandbox. So
- * none of these functions follows a symlink, in any part of a path. Their callers resolve a folder once, when
- * it is chosen, because the way to it may have symlinks of the user's own.
+ * Reads and writes files in folders where an agent's sandboxed commands can write too. At any
+ * moment such a command can replace a file or a folder by a symlink to somewhere else, and our own
+ * code has no sandbox. So none of these functions follows a symlink, in any part of a path. Their
+ * callers resolve a folder once, when it is chosen, because the way to it may have symlinks of the
+ * user's own.
  */
 import {
   closeSync,
@@ -31,7 +32,7 @@ import { replaceBy } from "./replace-file.ts";
 const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants;
 const { O_CREAT, O_DIRECTORY, O_EXCL, O_NOFOLLOW, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } =
   constants;
-/** On macOS this flag refuses a symlink in any part of the path. On Linux it only does so at the end. */
+/** Refuses a symlink in any part of the path. On Linux, the flag only looks at the last part. */
 const MACOS_O_NOFOLLOW_ANY = 0x2000_0000;
 const IS_MACOS = process.platform === "darwin";
 const NO_LINK = IS_MACOS ? MACOS_O_NOFOLLOW_ANY : O_NOFOLLOW;
@@ -40,7 +41,7 @@ const WRITE_NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | NO_LINK;
 /** Opens a folder also if the user may not list it. Node.js does not name this flag. */
 const LINUX_O_PATH = 0x20_0000;
 
-/** How often a path is opened again when another process of ours moves its folder away at that moment. */
+/** How often a path is opened again if its folder was moved away at that moment. */
 const MAX_ATTEMPTS = 10;
 
 /** For Pi's file tools. */
@@ -116,10 +117,10 @@ export async function makeFoldersLinkFree(path: string, mode?: number): Promise<
 }
 
 /**
- * For everything that the functions above do not do. `path` leads to this folder, even after a symlink has taken
- * the folder's place. The name that a caller adds can still be a symlink, so only calls that follow none may use
- * it, such as `rename`, `lstat`, `mkdir`, and `open` with the flag "wx". macOS has no such path: there, only a
- * symlink that exists already is refused.
+ * For everything that the functions above do not do. `path` leads to this folder, even after a
+ * symlink has taken the folder's place. The name that a caller adds can still be a symlink, so only
+ * calls that follow none may use it, such as `rename`, `lstat`, `mkdir`, and `open` with the flag
+ * "wx". macOS has no such path: there, only a symlink that exists already is refused.
  */
 export function holdFolder(folder: string): Disposable & { readonly path: string } {
   for (let attempt = 1; !IS_MACOS; attempt += 1) {
@@ -149,12 +150,15 @@ async function inFolderOf<Result>(
   }
 }
 
-/** Fails if the path has a symlink or is gone. Else its folder was only moved away, and there may be a new one. */
+/**
+ * Fails if the path has a symlink or is gone. Otherwise its folder was only moved away, as another
+ * process does with a lock, and the caller can try again.
+ */
 function refuseLinks(path: string, attempt = 1): void {
   if (attempt === MAX_ATTEMPTS || realpathSync(path) !== path) throw replacedByLink(path);
 }
 
-/** Only compares the folder. The file itself can be replaced by now, and Linux then adds that to its name. */
+/** Compares only the folders, because Linux adds "(deleted)" to the name of a replaced file. */
 const isFileAt = (path: string, descriptor: number) =>
   dirname(placeOf(descriptor, path)) === dirname(path);
 

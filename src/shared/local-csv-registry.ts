@@ -185,7 +185,8 @@ export function openLocalCsvRegistry(options: {
   ): Promise<ResolvedLocalCsv | undefined> => {
     if (entry === undefined || !isInsideManagedCsvArea(entry.storedPath)) return undefined;
     try {
-      // Agents write into the folder of the files that are attached to their chats, so the copy may be no symlink.
+      // Agents write into the folder of the files that are attached to their chats, so the copy may
+      // be no symlink.
       const folder = await realpath(dirname(entry.storedPath));
       const storedPath = join(folder, basename(entry.storedPath));
       await using copy = await openLinkFree(storedPath);

@@ -20,7 +20,10 @@ import {
   DcpTrustTier,
   resolveProvenanceClass,
 } from "../../dcp/contract/vocabularies.ts";
-import { canonicalPluginRoot, resolveExistingPluginPath } from "../../dcp/workspace/plugin-files.ts";
+import {
+  canonicalPluginRoot,
+  resolveExistingPluginPath,
+} from "../../dcp/workspace/plugin-files.ts";
 import { ENTRYPOINT_PATH, REPORT } from "../../dcp/workspace/plugin-layout.ts";
 import { dcpSourceEntrypointCandidates } from "./plugin-trust.ts";
 import { readJsonIfAny } from "./workspace-files.ts";
@@ -35,9 +38,7 @@ export async function readDcpPluginSummary(
   pluginId: string,
   indexEntry: FreeRecord | undefined,
 ): Promise<PluginSummary | undefined> {
-  const path = await runPromise(canonicalPluginRoot(root, bucket, pluginId)).catch(
-    () => undefined,
-  );
+  const path = await runPromise(canonicalPluginRoot(root, bucket, pluginId)).catch(() => undefined);
   if (path === undefined) return undefined;
   const manifest = await readJsonIfAny(path, "manifest.json");
   if (!isPlainRecord(manifest) || (manifest["pluginId"] || pluginId) !== pluginId) return undefined;

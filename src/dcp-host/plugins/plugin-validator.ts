@@ -46,7 +46,7 @@ const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request:
   const workspace = yield* DcpPluginWorkspace.create({ root: workspaceRoot, type: "user" });
   const folder = ["drafts", pluginId];
   const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder); // refuses a symlink
-  // Not through the workspace, which returns the installed manifest for a draft that it does not list.
+  // The workspace would return the installed manifest for a draft that it does not list.
   const manifest = yield* readPluginManifest(workspaceRoot, folder);
   if (manifest.pluginId !== pluginId) {
     return yield* new DcpDraftIdentityMismatchError({

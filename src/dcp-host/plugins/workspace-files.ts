@@ -17,7 +17,7 @@ export async function recoverDcpWorkspaces(): Promise<void> {
   }
 }
 
-/** Returns the real path for the toolkit. Fails if there is a symlink between the workspace and the folder. */
+/** Returns the folder's real path. Fails if there is a symlink below the workspace's root. */
 export async function resolveUnlinkedPluginFolder(pluginPath: string): Promise<string> {
   const folder = resolve(pluginPath);
   const root = listDcpWorkspaceRootVariants().find((path) => isInsideOrSameDirectory(folder, path));

@@ -171,7 +171,10 @@ const readCandidate = Effect.fnUntraced(function* (root: string, pluginId: strin
   const manifest = yield* readPluginManifest(root, draft);
   const validation = yield* readValidationReport(root, draft);
   const [pluginPath, entrypoint] = yield* Effect.mapError(
-    Effect.all([canonicalPluginRoot(root, ...draft), readPluginFile(root, ...draft, ...ENTRYPOINT)]),
+    Effect.all([
+      canonicalPluginRoot(root, ...draft),
+      readPluginFile(root, ...draft, ...ENTRYPOINT),
+    ]),
     withCause(PluginBuildArtifactError, "Failed to read immutable build artifact"),
   );
   const policy = yield* inspectInstallPolicy({ pluginPath, manifest, report: validation });

@@ -80,7 +80,7 @@ describe("plugin files", () => {
       });
       for (const [name, operate] of Object.entries<Operation>(operations)) {
         const error = yield* Effect.flip(operate(plugin, "private"));
-        expect(error.message, name).toContain("(symbolic links are not allowed)");
+        expect(error.message, `${name} on it`).toContain("(symbolic links are not allowed)");
       }
       expect(yield* readPluginTextFile(outside, "private")).toBe("untouched");
     }),

@@ -68,8 +68,9 @@ export function orIfMissing<Value>(value: Value) {
 }
 
 /**
- * Returns the real path of a plugin's folder, for use as a root. An agent can replace this folder by a symlink
- * later, so from now on no symlink is accepted there. The way below `root` must have none already.
+ * Returns the real path of a plugin's folder, for use as a root. An agent can replace this folder
+ * by a symlink later, so from now on no symlink is accepted there. The way below `root` must have
+ * none already.
  */
 export function canonicalPluginRoot(
   root: string,

@@ -20,8 +20,8 @@ export function registryPath(root: string, pluginId: string): string {
 }
 
 /**
- * The way from the root to the draft, or to the installed copy if only that one has a `plugin.json`. Refuses a
- * folder that is a symlink.
+ * The way from the root to the draft, or to the installed copy if only that one has a
+ * `plugin.json`. Refuses a folder that is a symlink.
  */
 export function findPluginFolder(root: string, pluginId: string) {
   const isInstalledOnly =
@@ -34,7 +34,7 @@ export function findPluginFolder(root: string, pluginId: string) {
   });
 }
 
-/** Like the functions below, takes the way from the root: an agent can replace a draft's folder by a symlink. */
+/** `folder` is the way from the root, because an agent can replace a draft by a symlink. */
 export function readPluginMetadata(root: string, folder: readonly string[]) {
   return readWorkspaceRecord(DcpPluginMetadata, root, [...folder, "plugin.json"], {
     read: "Failed to read plugin metadata",

@@ -1,8 +1,9 @@
 /** What the user has picked since the application started. Nothing of it is stored. */
 export interface PickedFolders {
   /**
-   * The real path of each folder, by the absolute path that the picker returned. Only these folders may be packed
-   * and uploaded. An agent could replace one by a symlink later, which would lead to another folder.
+   * The real path of each folder, by the absolute path that the picker returned. Only these folders
+   * may be packed and uploaded. An agent could replace one by a symlink later, which would lead to
+   * another folder.
    */
   readonly paths: Map<string, string>;
   /** Where the next picker starts. */

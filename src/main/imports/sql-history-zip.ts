@@ -41,12 +41,13 @@ export async function importSqlHistoryZip(
   // Agents can write there too.
   const realFolder = realPath(importDir) ?? importDir;
   await makeFoldersLinkFree(join(realFolder, "queries"));
-  await copyLinkFree(file.sourcePath, join(realFolder, "source.zip"));
+  const archive = join(realFolder, "source.zip");
+  await copyLinkFree(file.sourcePath, archive);
 
   const queries = [];
   using queryFolder = holdFolder(join(realFolder, "queries"));
   const { listZipEntries } = await import("./zip-entries.ts");
-  for (const { name: sourcePath, readText } of await listZipEntries(join(realFolder, "source.zip"))) {
+  for (const { name: sourcePath, readText } of await listZipEntries(archive)) {
     if (!isSafeZipEntryName(sourcePath) || !isQuery(sourcePath)) continue;
     const text = await readText();
     const position = String(queries.length + 1).padStart(5, "0");

@@ -1,8 +1,8 @@
 /**
- * A file `commondir` makes git take its settings and hooks from another folder. This also affects the user's own
- * git, which runs outside the sandbox. Git itself only writes such a file into the data of a linked worktree. In
- * other repositories the sandbox cannot block the name, because git fails if it finds an empty file there. So
- * the file is deleted after each command.
+ * A file `commondir` makes git take its settings and hooks from another folder. This also affects
+ * the user's own git, which runs outside the sandbox. Git itself only writes such a file into the
+ * data of a linked worktree. In other repositories the sandbox cannot block the name, because git
+ * fails if it finds an empty file there. So the file is deleted after each command.
  */
 import { chmodSync, lstatSync, statSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
@@ -16,7 +16,7 @@ export function removePlantedCommondirs(gitDirs: readonly string[]): void {
       using folder = holdFolder(gitDir);
       const file = join(folder.path, "commondir");
       if (!lstatSync(file, { throwIfNoEntry: false })) continue;
-      chmodSync(folder.path, statSync(folder.path).mode | 0o700); // the command can have made it read-only
+      chmodSync(folder.path, statSync(folder.path).mode | 0o700); // it can be read-only
       unlinkSync(file);
     } catch {
       // No repository, or nothing that git could read.
