@@ -1,9 +1,9 @@
-/** Where the request for an agent came from. */
+/** Where an agent came from: the program that started its chat, and how its model was chosen. */
 
 /** What a chat was started from: the values of `sourceSurface`. */
 export const CLIENT_SURFACES = ["desktop", "web", "cli", "agent", "internal", "unknown"] as const;
 
-/** How its runtime was chosen: the values of `runtimeRequestSource`. */
+/** How the chat's runtime was chosen: the values of `runtimeRequestSource`. */
 export const MODEL_SELECTION_SOURCES = [
   "explicit_user_selection",
   "policy_default",

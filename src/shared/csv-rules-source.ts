@@ -1,6 +1,7 @@
 /**
- * The rules as the connector carries them. Two programs compare that text letter by letter, and a bundler
- * renames variables in each as it needs, so `dev/bundle.ts` puts one text into all bundles.
+ * The source text of `csvRules`, which becomes a part of the CSV connector. Two programs compare
+ * this text character by character. A bundler would rename variables differently in each of them,
+ * so `dev/bundle.ts` puts the same text into all bundles.
  */
 import { csvRules } from "./csv-rules.ts";
 

@@ -1,4 +1,4 @@
-/** DuckDB's type ids, written out so that naming a type does not load the database. */
+/** DuckDB's type ids. They are copied here, so that code can name a type without loading DuckDB. */
 import { type PgTypeOid, PgTypeOids } from "./pg-type-oids.ts";
 
 export const DUCKDB_TYPE_IDS = {

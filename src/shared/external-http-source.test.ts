@@ -15,7 +15,7 @@ const BODY_MESSAGE = "Keep the JSON request body under 64 KiB.";
 const minimal = { method: "GET", path: "v1/items", columns: [] };
 const read = Schema.decodeUnknownEither(ExternalHttpSourceRequestSchema);
 
-/** The place and the message of each issue, or "accepted". */
+/** Returns the place and the message of each issue, or "accepted". */
 function verdict(change: object): string {
   return Either.match(read({ ...minimal, ...change }), {
     onRight: () => "accepted",

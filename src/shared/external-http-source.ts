@@ -9,7 +9,7 @@ import { JsonObject } from "../base/json-value.ts";
 import { isObjectRecord } from "../base/untyped-values.ts";
 
 const MAX_BODY_BYTES = 65_536;
-/** Checking a body, measuring it and sending it each take stack for every level. */
+/** Checking, measuring and sending a body are recursive: a deeper body could overflow the stack. */
 const MAX_BODY_DEPTH = 500;
 
 const Name = Schema.String.pipe(Schema.minLength(1), Schema.maxLength(256));
@@ -105,7 +105,7 @@ export const ExternalHttpSourceRequestSchema = Schema.Struct({
   ),
   /** The keys that lead to the rows inside the response. */
   rowsPath: KeyPath.pipe(Schema.optionalWith({ exact: true, default: () => [] })),
-  // Without a row format rows are objects, so reading drops the form that says just that.
+  // Rows are objects by default, so decoding drops a row format that only says this.
   rowFormat: Schema.optionalToOptional(ExternalHttpRowFormat, Schema.typeSchema(ArrayRows), {
     decode: Option.filter((format) => format.kind === "arrays"),
     encode: identity,
@@ -155,7 +155,7 @@ export {
   ExternalHttpConnectionSchema as RestApiConnectionConfig,
 };
 
-/** What a test of a request answers. */
+/** The result of a test request. */
 export const ExternalHttpTestResult = Schema.Struct({
   response: Schema.Unknown,
   rows: Schema.Array(Schema.Record({ key: Schema.String, value: Schema.Unknown })),
@@ -166,7 +166,7 @@ export const ExternalHttpTestResult = Schema.Struct({
 });
 export type ExternalHttpTestResult = typeof ExternalHttpTestResult.Type;
 
-/** The words count anywhere in the name, so "author" is refused as well. */
+/** The words match anywhere in the name, so "author" counts as a credential too. */
 export function isCredentialLikeName(name: string): boolean {
   return /auth|token|secret|password|credential|signature|api.?key|access.?key/is.test(name);
 }
@@ -181,7 +181,7 @@ function isNestedTooDeeply(value: unknown, depth = 0): boolean {
 
 function isPlainRelativePath(path: string): boolean {
   return (
-    // The second class holds all that is not above the space: the space and the control characters.
+    // `[^!-\uffff]` matches the space and the control characters before it.
     !/[\\#]|[^!-\uffff]/.test(path) &&
     !/%2f|%5c|%25/i.test(path) &&
     !path.startsWith("//") &&
@@ -220,7 +220,7 @@ const CONTROL_HEADERS = new Set([
 function isHarmlessHeader({ name, value }: ExternalHttpNameValue): boolean {
   return (
     /^[A-Za-z0-9!#$%&'*+\-.^_`|~]+$/.test(name) &&
-    // All but the control characters.
+    // No control characters of ASCII.
     /^[ -~\u0080-\uffff]*$/.test(value) &&
     !CONTROL_HEADERS.has(name.toLowerCase()) &&
     !/^(?:proxy-|sec-|x-forwarded-)/i.test(name) &&

@@ -36,13 +36,15 @@ afterEach(() => {
   desktop[Symbol.dispose]();
   vi.useRealTimers();
 });
-/** As after a restart. */
+/** Opens the registry again, as a restart does. */
 const reopen = () => openLocalCsvRegistry({ userDataFolder, secretStorage: desktop.secretStorage });
 
 const registryFolder = () => join(userDataFolder, "dcp-local-csv-datasets");
 const registryFile = () => join(registryFolder(), "registry.json");
 
-/** A copy as the importers leave it: picked CSV files in one folder, context files in the other. */
+/**
+ * Creates a copy as the importers do: picked CSV files in one folder, context files in the other.
+ */
 function copyFile(name: string, folder: "dcp-files/csv" | "context-files" = "dcp-files/csv") {
   mkdirSync(join(userDataFolder, folder), { recursive: true });
   const storedPath = join(userDataFolder, folder, name);

@@ -7,7 +7,7 @@ import { Context, Effect, Schema } from "effect";
 import type { SyncedSchema } from "./sync/synced-schema.ts";
 import type { QueryContext } from "./sync/tenant-query.ts";
 
-/** A body writes through the table writers; only on the server can it also read, with SQL. */
+/** A mutator writes through `mutate`. Only on the server can it also read, with SQL. */
 export type MutatorTx =
   | ServerTx
   | { readonly location: "client"; readonly mutate: ServerTx["mutate"] };
@@ -16,13 +16,13 @@ export type ServerTx = Pick<
   "location" | "mutate" | "dbTransaction"
 >;
 
-/** What named queries get too, and what the sync server alone fills in. */
+/** The context of named queries, plus fields that only the sync server fills in. */
 export interface MutatorContext extends QueryContext {
   readonly projectHomeCustomizationEnabled?: boolean;
   readonly runtimeEligibility?: {
     readonly agentCreate: Readonly<Record<string, RuntimeEligibilityDecision>>;
   };
-  /** A review mode for each agent id. */
+  /** `agentCreate` maps agent ids to review modes. */
   readonly automationCompletionReview?: { readonly agentCreate: Readonly<Record<string, string>> };
 }
 
@@ -42,7 +42,7 @@ export class ZeroMutatorExecutionError extends Schema.TaggedError<ZeroMutatorExe
   { message: Schema.String, cause: Schema.optional(Schema.Defect) },
 ) {}
 
-/** The transaction when the mutator runs on the sync server; in a client this fails. */
+/** Returns the transaction if the mutator runs on the sync server. Fails in a client. */
 export function requireServerTransaction(): Effect.Effect<
   ServerTx,
   ZeroMutatorExecutionError,
@@ -59,7 +59,7 @@ export function requireServerTransaction(): Effect.Effect<
   );
 }
 
-/** What the caller of a mutation gets beside the message when the user lacks the authority. */
+/** The details of the error that a caller gets if the user is not allowed to make the change. */
 export function authorizationDeniedDetails<Name extends string>(name: Name) {
   return { name, reason: "authorization-denied" } as const;
 }

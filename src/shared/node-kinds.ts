@@ -24,7 +24,7 @@ export const DAG_NODE_TYPES = [
 ] as const;
 export type DagNodeType = (typeof DAG_NODE_TYPES)[number];
 
-/** With the kind of stored specs that this application reads but never writes. @public */
+/** Includes `model`, which the application reads in stored specs but never writes. @public */
 export const READABLE_NODE_SPEC_KINDS = [...NODE_SPEC_KINDS, "model"] as const;
 /** @public */
 export const READABLE_DAG_NODE_TYPES = [...DAG_NODE_TYPES, "model"] as const;
@@ -34,7 +34,7 @@ export class NodeTaxonomyError extends Schema.TaggedError<NodeTaxonomyError>()(
   { message: Schema.String },
 ) {}
 
-/** The type that a node's row gets with this spec. Throws `NodeTaxonomyError` when there is none. */
+/** Returns the type for the node's row. Throws `NodeTaxonomyError` if the spec has none. */
 export function writableDagNodeType(spec: {
   readonly kind: string;
   readonly engine?: unknown;

@@ -1,12 +1,15 @@
 /**
- * Who may do what with a chat, a report, a project or a warehouse connection, and what the user
- * reads when it is refused. Callers load the item, the user's grant and permissions, and pass the
- * texts on as they are.
+ * Decides who may do what with a chat, a report, a project or a warehouse connection, and explains
+ * refusals to the user. Callers load the item and the user's grant and permissions, and show the
+ * messages unchanged.
  */
 
-/** The permissions that count for changes to what somebody owns, and in which order. */
+/**
+ * The permissions that matter for changes to an item with an owner. Decisions list them in this
+ * order.
+ */
 export const OWNER_DECISION_PERMISSIONS = ["org:product:write", "org:admin:manage"] as const;
-/** The same for what somebody created. */
+/** Like `OWNER_DECISION_PERMISSIONS`, for items that have a creator. */
 export const CREATOR_DECISION_PERMISSIONS = ["org:product:write", "org:admin:manage"] as const;
 export type DecisionPermission = (typeof OWNER_DECISION_PERMISSIONS)[number];
 
@@ -18,11 +21,11 @@ export type AccessLevel = "owner" | "edit" | "view" | "none";
 export interface Sharing {
   /** Shared with the organisation when absent. */
   readonly shareScope?: "private" | "organization" | null | undefined;
-  /** What members may do with a shared item; they may view it when absent. */
+  /** What members may do with a shared item. If absent, they may view it. */
   readonly orgAccess?: "edit" | "view" | null | undefined;
 }
 
-/** What one user was given on an item, beside what the whole organisation has. */
+/** Access to an item that was granted to one user, besides the access of the whole organisation. */
 export interface UserGrant {
   readonly userId: string;
   readonly access: AccessLevel;
@@ -44,7 +47,7 @@ export type AuthorityDenial =
   | "not_creator"
   | "state_conflict";
 
-/** For each change of an item's life, whether the item must be archived for it. */
+/** Whether the item must already be archived for each of these actions. */
 const CHAT_LIFECYCLE = { archive: false, restore: true, delete: true } as const;
 const REPORT_LIFECYCLE = { archive: false, restore: true } as const;
 const PROJECT_LIFECYCLE = CHAT_LIFECYCLE;
@@ -54,7 +57,7 @@ export type ReportAction = keyof typeof REPORT_LIFECYCLE;
 export type ProjectLifecycleAction = keyof typeof PROJECT_LIFECYCLE;
 export type ProjectAction = "edit" | "reorder" | "share" | ProjectLifecycleAction;
 
-/** A grant replaces what the organisation may do with a chat. */
+/** The user's grant replaces the organisation's access to the chat. */
 export function resolveAgentAccess(input: {
   readonly actorUserId: string;
   readonly agent: Sharing & { readonly userId: string };
@@ -64,7 +67,7 @@ export function resolveAgentAccess(input: {
   return agent.userId === actorUserId ? "owner" : (userGrant?.access ?? organizationAccess(agent));
 }
 
-/** A grant only adds to what the organisation may do with a report. */
+/** The user's grant can only extend the organisation's access to the report. */
 export function resolveReportAccess(input: {
   readonly actorUserId: string;
   readonly report: Sharing & { readonly createdBy: string };
@@ -86,7 +89,7 @@ export const canEditAgent = (access: AccessLevel) => access === "owner" || acces
 export const canEditReport = (access: AccessLevel) => canEditAgent(access);
 export const canViewReport = (access: AccessLevel) => access !== "none";
 
-/** Whether a warehouse connection counts as the user's own; one without a user is everybody's. */
+/** Whether a warehouse connection belongs to the user or, without a user id, to all members. */
 export function isOwnedByOrShared(
   record: { readonly userId: string | null },
   actorUserId: string,
@@ -94,7 +97,10 @@ export function isOwnedByOrShared(
   return record.userId === null || record.userId === actorUserId;
 }
 
-/** For chats, reports and connections. The right to edit is not enough to change their life. */
+/**
+ * For chats, reports and connections. Edit access is not enough: the user must own the item or be
+ * an admin.
+ */
 export function decideOwnerAuthority(input: {
   readonly permissions: readonly string[];
   readonly access: AccessLevel;
@@ -175,7 +181,7 @@ export function decideProjectLifecycleAction(input: {
   return withState(decideProjectAuthority(input), PROJECT_LIFECYCLE[action] === project.isArchived);
 }
 
-/** A conflict keeps the authority, so that callers can tell it from a missing right. */
+/** A state conflict keeps the authority, so that callers can tell it from a missing permission. */
 function withState(decision: AuthorityDecision, fits: boolean): AuthorityDecision {
   return decision.allowed && !fits
     ? { ...decision, allowed: false, denial: "state_conflict" }

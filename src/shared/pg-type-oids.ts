@@ -1,7 +1,4 @@
-/**
- * PostgreSQL type OIDs: every column of a result says its type with one of them, wherever the
- * result came from.
- */
+/** PostgreSQL type OIDs. They describe the column types of every result, wherever it came from. */
 export const PgTypeOids = {
   BOOL: 16,
   INT2: 21,
@@ -48,7 +45,7 @@ export const PgTypeOids = {
 } as const;
 export type PgTypeOid = (typeof PgTypeOids)[keyof typeof PgTypeOids];
 
-/** The OID for a plugin's semantic column type. Whatever it does not know is text. */
+/** Returns the OID for a plugin's semantic column type. Unknown types become text. */
 export function postgresTypeOidForColumnType(type: unknown): PgTypeOid {
   switch (type) {
     case "boolean":

@@ -13,7 +13,7 @@ export function intervalSchedule(seconds: number): ScheduleConfig {
   return { type: "interval", intervalSeconds: seconds };
 }
 
-/** Null for no schedule and for one that is not valid. */
+/** Returns null if there is no schedule, or if it is invalid. */
 export function decodeScheduleConfig(value: unknown): ScheduleConfig | null {
   return Option.getOrNull(Schema.decodeUnknownOption(ScheduleConfigSchema)(value));
 }

@@ -63,7 +63,7 @@ it("refuses patterns with their place and reason", () => {
       reason: "Pattern is longer than 200 characters.",
     },
   ]);
-  // Would match every name that begins with x, were it only tried inside the anchored group.
+  // Put into the anchored group `^(?:…)$`, this pattern would match every name that begins with x.
   expect(refused({ syntax: "regex", dataset: { includes: ["x)|(?:y"] } })).toMatchObject([
     { pattern: "x)|(?:y", reason: expect.stringContaining("Unmatched ')'") },
   ]);

@@ -6,7 +6,7 @@ import { Either, Schema } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 
 const PatternLists = Schema.Struct({
-  /** Without this list every name is included; an empty one includes none. */
+  /** Without this list every name is included. An empty list includes none. */
   includes: Schema.optional(Schema.Array(Schema.String)),
   excludes: Schema.optional(Schema.Array(Schema.String)),
 });
@@ -38,7 +38,7 @@ const MAX_GLOB_LENGTH = 200;
 export function resolveDatasetVisibility(input: {
   readonly datasetName: string;
   readonly currentAccess: string | null;
-  /** As it is stored. */
+  /** The stored policy, which may be invalid. */
   readonly rawPolicy: unknown;
   readonly whenNoRule: DatasetVisibility;
 }): DatasetVisibility {
@@ -51,14 +51,14 @@ export function resolveDatasetVisibility(input: {
   if (compiled && compiled.ok) {
     return admitDataset(compiled.filter, datasetName).admitted ? "public" : "hidden";
   }
-  // A broken policy changes nothing for a dataset that has an access already.
+  // A broken policy does not change the visibility that a dataset already has.
   if (currentAccess === null) {
     return whenNoRule;
   }
   return currentAccess === "hidden" ? "hidden" : "public";
 }
 
-/** Refuses the policy as a whole when one pattern is refused, and names all that are. */
+/** One invalid pattern makes the whole policy invalid. Returns all invalid patterns. */
 export function compileDatasetVisibilityPolicy(
   policy: DatasetVisibilityPolicy,
 ):
@@ -111,8 +111,8 @@ function compileGlob(pattern: string): Either.Either<NameTest, string> {
 }
 
 /**
- * Whether the whole name matches, where `*` stands for any run of characters and every other
- * character for itself. Without a regular expression, whose time can explode with many stars.
+ * Whether the whole name matches. `*` stands for any characters, every other character for itself.
+ * Does not use a regular expression, which could take exponential time when there are many `*`.
  */
 export function globMatches(pattern: string, name: string): boolean {
   const [start = "", ...rest] = pattern.split("*");
@@ -135,7 +135,8 @@ export function globMatches(pattern: string, name: string): boolean {
 function compileRegex(pattern: string): Either.Either<NameTest, string> {
   return Either.try({
     try: () => {
-      // Alone first: unpaired parentheses could pair up with the group below and escape its anchors.
+      // Compile the pattern alone first. Inside the group below, an unpaired parenthesis could
+      // close the group and escape its anchors.
       new RegExp(pattern);
       const whole = new RegExp(`^(?:${pattern})$`);
       return (name) => whole.test(name);

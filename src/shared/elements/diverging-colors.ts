@@ -38,7 +38,7 @@ export const DivergingColorScaleSchema = Schema.Union(
   }),
 );
 
-/** The named colours of CSS and the words that may stand for one. */
+/** CSS's colour names, and the keywords that are allowed in place of a colour. */
 export const CSS_COLOR_KEYWORDS: readonly string[] = `
   aliceblue antiquewhite aqua aquamarine azure beige bisque black blanchedalmond blue blueviolet
   brown burlywood cadetblue chartreuse chocolate coral cornflowerblue cornsilk crimson cyan

@@ -1,17 +1,18 @@
-/** Notes that an element document was edited, and by whom, until somebody has dealt with it. */
+/** Records the unprocessed edits of an element document: when, by whom, and whether by an AI. */
 
-/** One PostgreSQL statement with its parameters. */
+/** Returns a PostgreSQL statement and its parameters. */
 export function artifactElementDocActivityUpsert(edit: {
   readonly docId: string;
   readonly orgId: string;
   readonly authorId: string | null;
   readonly isAiEdit: boolean;
-  /** An ISO 8601 time; the present moment when absent. */
+  /** An ISO 8601 time. Defaults to the current time. */
   readonly now?: string | undefined;
 }): { readonly text: string; readonly params: readonly unknown[] } {
   const { docId, orgId, authorId, isAiEdit, now = new Date().toISOString() } = edit;
   return {
-    // The list is cast as text first: one of the drivers would store a JSON string in its place.
+    // `$4` is cast to text first. Otherwise one of the drivers would store a JSON string, not a
+    // list.
     text: `
 insert into artifact_element_doc_activity as activity (
   doc_id, organization_id, last_edit_at, pending_author_ids, pending_has_ai_edit,

@@ -20,7 +20,7 @@ export class ArtifactElementDocIntegrityError extends Schema.TaggedError<Artifac
     return this.code;
   }
 
-  /** What the sync engine hands to the caller beside the message. */
+  /** The sync engine sends these details to the caller, together with the message. */
   get details() {
     return this.code === "DOC_IMMUTABLE"
       ? authorizationDeniedDetails(this._tag)
@@ -62,7 +62,7 @@ export const requireServerDocIntegrity = Effect.fn(
   }
 });
 
-/** The version that holds a document, with what its artifact and its translation target say. */
+/** The artifact version that holds a document, joined with its artifact and translation target. */
 export interface ArtifactDocRow {
   readonly is_private: boolean | null;
   readonly private_owner_user_id: string | null;
@@ -73,7 +73,10 @@ export interface ArtifactDocRow {
   readonly translation_target_lifecycle_state: string | null;
 }
 
-/** Private documents are written by the system alone, a user's own dashboard runtime excepted. */
+/**
+ * Whether users may not edit the document. Private documents are immutable, except a user's own
+ * dashboard runtime.
+ */
 export function isArtifactDocImmutable(row: ArtifactDocRow, userId: string): boolean {
   const owners = [row.private_owner_user_id, row.artifact_private_owner_user_id];
   const flags = [row.is_private, row.artifact_is_private];
@@ -106,7 +109,10 @@ left join looker_dashboard_translation_targets target
 where version.element_doc_id = $1 and version.organization_id = $2
 limit 1`;
 
-/** Locks them in one order, so that two people who sort the same blocks do not wait for each other. */
+/**
+ * Locks the rows in the order of their ids. Otherwise two users who reorder the same elements could
+ * block each other for ever.
+ */
 const ELEMENTS_STATEMENT = `
 select id from artifact_elements
 where doc_id = $1 and organization_id = $2 and id = any($3::text[])

@@ -1,4 +1,4 @@
-/** The statements on element documents, run by PostgreSQL itself. */
+/** Runs the SQL statements on element documents in a real PostgreSQL. */
 import { PGlite } from "@electric-sql/pglite";
 import { Effect } from "effect";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
@@ -69,7 +69,7 @@ describe("requireServerDocIntegrity", () => {
     );
   }
 
-  /** "fine", or the details and the message of the refusal. */
+  /** Returns "fine", or the details and the message of the error. */
   function check(docId: string, elementIds: string[], { orgId = "org", location = "server" } = {}) {
     const ctx = { userId: "me", orgId, permissions: [] };
     const tx = {

@@ -1,4 +1,4 @@
-/** What can be wrong with an element document or its storage. */
+/** Errors of element documents and of their storage. */
 import { Schema } from "effect";
 
 export class ElementTreeError extends Schema.TaggedError<ElementTreeError>()("ElementTreeError", {
@@ -6,7 +6,7 @@ export class ElementTreeError extends Schema.TaggedError<ElementTreeError>()("El
     "INVALID_ELEMENT",
     "INVALID_BIND",
     "INVALID_REORDER",
-    // Kept for checks of what their names say; none of them exists yet.
+    // Reserved for later: no check uses the following codes yet.
     "MISSING_ROOT",
     "MULTIPLE_ROOTS",
     "ORPHAN_ELEMENT",

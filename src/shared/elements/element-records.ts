@@ -5,7 +5,7 @@
 import { Schema } from "effect";
 import { JsonObject, JsonValue } from "../../base/json-value.ts";
 
-/** Refuses undeclared keys and lists all issues, wherever the record is embedded. */
+/** Refuses undeclared keys and reports all issues, also as a part of another schema. */
 export const strictStruct = <Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.Struct(fields).annotations({
     parseOptions: { errors: "all", onExcessProperty: "error" },
@@ -17,7 +17,7 @@ export type ElementKind = typeof ElementKindSchema.Type;
 export const ElementOriginSchema = Schema.Literal("human", "ai");
 
 /**
- * From attribute name to value. Some have a meaning of their own: `__visible` (a boolean or a
+ * Maps attribute names to values. Some names have a special meaning: `__visible` (a boolean or a
  * binding), `__actions` and, on a Tabs component, `__tabsValues`.
  */
 export const ElementAttrsSchema = JsonObject;
@@ -150,7 +150,7 @@ export const ElementBindingSchema = Schema.Union(
   }),
 );
 
-/** An attribute value that stands for what it binds to. */
+/** An attribute value that is computed from a binding. */
 export const BoundValueSchema = strictStruct({ __bind: ElementBindingSchema });
 
 /** An attribute value that is an element. */
@@ -159,7 +159,10 @@ export const EmbeddedElementSchema = strictStruct({ __element: ElementNodeSchema
 const action = Schema.optional(
   strictStruct({
     kind: Schema.Literal("setParameters"),
-    /** From parameter to its new value; `{__eventValue: true}` is the value of the event. */
+    /**
+     * Maps parameters to their new values. `{__eventValue: true}` stands for the value of the
+     * event.
+     */
     patch: JsonObject,
   }),
 );

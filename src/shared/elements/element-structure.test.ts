@@ -19,7 +19,7 @@ const params = (names: string[], lookup = {}) => ({
   __bind: { kind: "params", params: names, lookup },
 });
 
-/** The message of the fault, or "valid". */
+/** Returns the message of the error, or "valid". */
 function verdict(root: object): string {
   const decoded: ElementNode = Schema.decodeUnknownSync(ElementNodeSchema)(root);
   return messageOf(Effect.runSyncExit(validateElementStructure(decoded)));

@@ -15,7 +15,7 @@ import {
 } from "./element-records.ts";
 import { formatSchemaIssues } from "./schema-issues.ts";
 
-/** Fails with the first fault. Of siblings the last one is checked first. */
+/** Fails with the first error. Checks siblings from last to first. */
 export const validateElementStructure = Effect.fn("elements.validateElementStructure")(function* (
   root: ElementNode,
 ) {
@@ -54,14 +54,14 @@ export const validateSiblingReorder = Effect.fn("elements.validateSiblingReorder
   }
 });
 
-/** The Tabs components above an element, with the values that each of them can take. */
+/** The ids of the Tabs components around an element, with the values that each of them can take. */
 type TabsOwners = ReadonlyMap<string, readonly string[]>;
 interface OwnedElement {
   readonly element: ElementNode;
   readonly tabsOwners: TabsOwners;
 }
 
-/** The first fault of the element itself. Adds the elements that its attributes hold to `found`. */
+/** Returns the first error of the element itself. Adds elements in its attributes to `found`. */
 function faultOfElement(
   { element, tabsOwners }: OwnedElement,
   found: ElementNode[],
@@ -139,7 +139,7 @@ function faultOfTabs(
       );
 }
 
-/** The triggers of a Tabs component in document order, without those of Tabs inside it. */
+/** Returns the triggers of a Tabs component in document order, without those of nested Tabs. */
 function triggersBelow({ children = [] }: ElementNode): ElementNode[] {
   return children.flatMap((child) =>
     isComponent(child, "Tabs")
@@ -148,7 +148,10 @@ function triggersBelow({ children = [] }: ElementNode): ElementNode[] {
   );
 }
 
-/** What a trigger's binding to its own Tabs can give; nothing when it is no such binding. */
+/**
+ * Returns the values that a trigger's binding to its own Tabs can produce, or null if `value` is
+ * not such a binding or is invalid.
+ */
 function valuesOfLookup(
   value: JsonValue | undefined,
   tabsId: string,
@@ -167,7 +170,9 @@ function valuesOfLookup(
     : null;
 }
 
-/** Looks through an attribute value, which may hold bindings and elements at any depth. */
+/**
+ * Returns the first error in an attribute value, which may hold bindings and elements at any depth.
+ */
 function faultOfValue(
   owned: OwnedElement,
   value: JsonValue,

@@ -14,7 +14,7 @@ import {
   updateElementText,
 } from "./element-writes.ts";
 
-/** Runs the write on a store that notes its operations and fails at the given one. */
+/** Runs `write` on a store that records its operations. Operation number `failAt` fails. */
 function run(write: Effect.Effect<void, ElementWriteError, ElementWriteStore>, failAt?: number) {
   const operations: [string, unknown][] = [];
   const cause = new Error("database is away");

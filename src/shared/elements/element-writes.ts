@@ -1,7 +1,7 @@
 /**
- * The seven changes to an element document, written once against a store of five raw operations.
- * Whoever binds the store decides whose tables they change. A change that fails half way undoes
- * nothing: that is up to the transaction around it.
+ * The seven changes to an element document. They write through an `ElementWriteStore`, and whoever
+ * provides the store decides which tables change. A change that fails half way undoes nothing: this
+ * is left to the surrounding transaction.
  */
 import { Context, Effect, Schema } from "effect";
 import {
@@ -111,7 +111,7 @@ export function makeElementWriteStore(raw: RawElementWrites): ElementWriteStore[
   };
 }
 
-/** Every argument record accepts it; no write uses it. */
+/** Callers may send an owner token, but no write uses it. */
 const ownerToken = Schema.optional(Schema.String);
 
 export const UpdateElementTextArgs = Schema.Struct({
@@ -167,7 +167,7 @@ export const insertElementRows = Effect.fn("elementWrite.insertElementRows")(fun
 export const DeleteElementArgs = Schema.Struct({
   docId: Schema.String,
   elementId: Schema.String,
-  /** The element and all its descendants. */
+  /** The ids of the element and of all its descendants. */
   subtreeIds: Schema.Array(Schema.String).pipe(Schema.minItems(1)),
   ownerToken,
 });
@@ -183,7 +183,7 @@ export const deleteElement = Effect.fn("elementWrite.deleteElement")(function* (
 
 export const ReorderSiblingsArgs = Schema.Struct({
   docId: Schema.String,
-  /** Null for the document's root. */
+  /** Null if the siblings have no parent element. */
   parentElementId: Schema.NullOr(Schema.String),
   orderedIds: Schema.Array(Schema.String).pipe(Schema.minItems(1)),
   ownerToken,

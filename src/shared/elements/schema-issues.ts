@@ -1,11 +1,11 @@
-/** Puts the issues of a failed decoding into one line for whoever wrote the value. */
+/** Formats the issues of a failed schema decoding as one line, for the author of the value. */
 import { ParseResult } from "effect";
 
 const MAX_PLACES = 5;
 
 /**
- * The deepest issues, by place. An issue whose place lies above another's is left out: it says no
- * more than that something below is wrong.
+ * Reports only the deepest issues. An issue is left out if another one lies deeper in the same
+ * place: it only says that something inside is wrong.
  */
 export function formatSchemaIssues(error: ParseResult.ParseError): string {
   const issues = ParseResult.ArrayFormatter.formatErrorSync(error);

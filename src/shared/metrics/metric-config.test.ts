@@ -13,7 +13,7 @@ const minimal = {
   source: { type: "query_node", nodeId: "n1" },
 };
 
-/** Each issue as its place and its message. */
+/** Returns each issue as its place and its message. */
 function issuesOf(schema: z.ZodType, change: object): string[] {
   const { error } = schema.safeParse({ ...minimal, ...change });
   return (error?.issues ?? []).map(({ path, message }) => `${path.join(".")}: ${message}`);

@@ -1,9 +1,9 @@
 /**
  * The configuration of a metric, version `v2`: which columns of its source it reads, how it
- * aggregates, splits and filters them, and how it is shown. Whoever saves a wrong configuration
- * gets every broken rule at once. That works because a failing member reports its issue and lets
- * the record's rules run; only a wrong type stops them. Two things would break it: plain unions,
- * which stop them always, and `omit` on a schema that already has rules, which throws.
+ * aggregates, splits and filters them, and how it is shown. A wrong configuration is reported with
+ * all of its broken rules at once: zod runs the rules of a record even when a field is invalid,
+ * unless the field has a wrong type. Two things would break this: plain unions, whose errors always
+ * stop the record's rules, and `omit` on a schema that already has rules, which throws.
  */
 import { z } from "zod";
 import {
@@ -18,7 +18,7 @@ import {
 const aggregation = z.enum(METRIC_AGGREGATIONS);
 const timeGrain = z.enum(METRIC_TIME_GRAINS);
 
-/** The same record as `MetricSourceRevisionSchema`. */
+/** The same record as `MetricSourceRevisionSchema`, as a zod schema. */
 const metricSourceRevision = z.discriminatedUnion("type", [
   z.object({ type: z.literal("query_node"), nodeVersionId: z.string().min(1) }),
   z.object({
@@ -106,12 +106,12 @@ export type MetricSource = z.infer<typeof MetricSource>;
 
 const annotationTimestamp = z
   .string()
-  // Years beyond four digits are canonical too, with a sign in front.
+  // `toISOString` writes years beyond four digits with a sign, which is refused here.
   .refine((text) => /^\d/.test(text) && isCanonicalUtcTimestamp(text), {
     message: "Annotation timestamps must be canonical UTC ISO timestamps",
   });
 
-/** A text that names what it is when it is refused. Spaces around it are refused, not trimmed. */
+/** A text whose error messages name the field. Surrounding spaces are refused, not trimmed. */
 const annotationText = (name: string, maxLength: number, emptyMessage: string) =>
   z
     .string()
@@ -145,7 +145,7 @@ export const MetricAnnotation = z
       .optional(),
   })
   .refine(
-    // What reads as no date at all compares as false and has its own issue.
+    // An invalid date becomes NaN, which passes here. It is reported by its own field.
     ({ startAt, endAt }) => !(endAt !== undefined && Date.parse(endAt) <= Date.parse(startAt)),
     { path: ["endAt"], message: "Annotation end must be after its start" },
   );
@@ -199,7 +199,7 @@ export const MetricOutputMaturityRule = z.discriminatedUnion("type", [
 ]);
 export type MetricOutputMaturityRule = z.infer<typeof MetricOutputMaturityRule>;
 
-/** The fields without the rules that join them, for the records that are derived from this one. */
+/** The fields without the rules between them, so that other records can be derived from these. */
 export const metricConfigFields = z.object({
   version: z.literal("v2"),
   /** The metric is computed for report dates given as inclusive UTC dates. */
@@ -213,7 +213,7 @@ export const metricConfigFields = z.object({
   valueColumn: z.string().min(1, "Value column is required").nullable(),
   aggregation,
   calculation: MetricCalculation.optional(),
-  /** The columns that may split the metric. */
+  /** The columns by which the metric can be split. */
   dimensions: z.array(z.string()),
   dimensionLabels: z
     .record(
@@ -237,9 +237,9 @@ export const metricConfigFields = z.object({
   /** The author's choice, which wins over the inferred grain. */
   timeGrainOverride: timeGrain.optional(),
   outputMaturity: MetricOutputMaturityRule.optional(),
-  /** Offered besides the source's own grain. */
+  /** The time grains that users can choose besides the source's own. */
   additionalTimeGrains: z.array(timeGrain).optional(),
-  /** Offered besides the plain view of one period. */
+  /** The views that users can choose besides the plain view of one period. */
   additionalCalculationViewPresets: z.array(z.enum(CALCULATION_VIEW_PRESETS)).optional(),
   source: MetricSource.optional(),
   sourceRevision: metricSourceRevision.optional(),
@@ -255,7 +255,7 @@ export const metricConfigFields = z.object({
 export const MetricConfigV2 = metricConfigFields.superRefine(checkRecordRules);
 export type MetricConfigV2 = z.infer<typeof MetricConfigV2>;
 
-/** What may be saved. */
+/** The configurations that may be saved. */
 export const WritableMetricConfigV2 = MetricConfigV2.refine(isWritable, {
   path: ["source"],
   message:
@@ -263,8 +263,8 @@ export const WritableMetricConfigV2 = MetricConfigV2.refine(isWritable, {
 });
 
 /**
- * What a save stores. Reading a writable configuration in this form drops the other members and
- * cannot fail: without them the rules only have less to refuse.
+ * The part of a configuration that a save stores. Parsing a writable configuration with this schema
+ * drops the other fields and cannot fail: fewer fields can only break fewer rules.
  */
 export const LegacyMetricSaveConfig = metricConfigFields
   .omit({

@@ -1,4 +1,4 @@
-/** How far a metric's source or its output was complete when somebody looked. */
+/** Observations of how far a metric's source or output was complete at a certain time. */
 import { z } from "zod";
 import { MetricOutputMaturityRule } from "./metric-config.ts";
 import {
@@ -13,7 +13,7 @@ const timeZone = z.string().refine(isTimeZone, { message: TIME_ZONE_MESSAGE });
 
 const observation = z.object({
   completeThrough: instant,
-  /** Up to here nothing changes any more. */
+  /** Data up to this time does not change any more. */
   settledThrough: instant.optional(),
   observedAt: instant,
   timeZone: timeZone.optional(),
@@ -32,7 +32,7 @@ export const MetricOutputMaturityObservation = observation
   .refine(isInOrder, { message: "Metric output maturity cannot exceed its observation" });
 export type MetricOutputMaturityObservation = z.infer<typeof MetricOutputMaturityObservation>;
 
-/** A query of the user's own that tells how far the source is complete. */
+/** A query, written by the user, that returns how far the source is complete. */
 export const ExplicitCoverageQuery = z.object({
   type: z.literal("explicit_query"),
   sql: z
@@ -47,6 +47,6 @@ function isInOrder(times: z.infer<typeof observation>): boolean {
   const [settled, complete, observed] = [settledThrough, completeThrough, observedAt].map(
     Date.parse,
   ) as [number, number, number];
-  // What reads as no date at all compares as false and has its own issue.
+  // An invalid date becomes NaN, which passes here. It is reported by its own field.
   return !(settled > complete || complete > observed);
 }

@@ -1,8 +1,8 @@
 /**
  * The value types of metrics: dates, time grains, formats and the pinned revision of a source. The
- * schemas here are Effect schemas, of which other records are built. The metric configuration is a
- * zod record on the same lists and tests. zod itself stays out of this file, so that records made of
- * these types load without it.
+ * schemas here are Effect schemas. `metric-config.ts` uses the same lists and checks in zod
+ * schemas. This file does not import zod, so that other records can use its types without loading
+ * zod.
  */
 import { Schema } from "effect";
 
@@ -54,7 +54,7 @@ export const IanaTimeZone = Schema.String.pipe(
   Schema.filter(isTimeZone, { identifier: "IanaTimeZone", message: () => TIME_ZONE_MESSAGE }),
 );
 
-/** The pinned revision of a metric's source. The metric configuration holds the same record. */
+/** The pinned revision of a metric's source. `metric-config.ts` has the same record in zod. */
 export const MetricSourceRevisionSchema = Schema.Union(
   Schema.Struct({
     type: Schema.Literal("query_node"),

@@ -1,4 +1,4 @@
-/** How a metric is looked at when nobody chose: its grain, its comparison, its views. */
+/** How a metric is shown: its time grain, its comparison, and the time window of each view. */
 import type { MetricConfigV2, MetricVisualizationDefaults } from "./metric-config.ts";
 import type { CalculationViewPreset } from "./metric-values.ts";
 
@@ -7,7 +7,7 @@ export type CalculationViewWindow =
   | { readonly type: "trailing"; readonly count: 7 | 30; readonly unit: "day" }
   | { readonly type: "calendar_to_date"; readonly unit: "week" | "month" | "year" };
 
-// Configurations reach these functions unvalidated as well, so any member may be absent.
+// These functions also get configurations that were not validated, so any field may be absent.
 type Given<Key extends keyof MetricConfigV2> = Partial<Pick<MetricConfigV2, Key>>;
 
 export function effectiveMetricTimeGrain(config: Given<"timeGrainOverride" | "inferredTimeGrain">) {
@@ -32,7 +32,7 @@ const WINDOWS: Readonly<Record<CalculationViewPreset, CalculationViewWindow>> = 
   year_to_date: { type: "calendar_to_date", unit: "year" },
 };
 
-/** The window behind a calculation view; nothing for a preset that does not exist. */
+/** Returns the time window of a calculation view, or undefined for an unknown preset. */
 export function calculationViewPresetWindow(preset: string): CalculationViewWindow | undefined {
   return Object.hasOwn(WINDOWS, preset) ? WINDOWS[preset as CalculationViewPreset] : undefined;
 }

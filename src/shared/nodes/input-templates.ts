@@ -17,7 +17,10 @@ export class ExternalSourceParameterError extends Schema.TaggedError<ExternalSou
   },
 ) {}
 
-/** The source's input to use: filled where that is possible, else as it is stored. */
+/**
+ * Returns the source's input with its templates filled. Returns the stored input if a value is
+ * missing or the source has no inputs.
+ */
 export function templatedSourceInput(spec: NodeSpec, values: ParameterValues): unknown {
   const { input, inputs } = spec;
   return isPlainRecord(input) && Array.isArray(inputs) && inputs.length > 0
@@ -25,7 +28,7 @@ export function templatedSourceInput(spec: NodeSpec, values: ParameterValues): u
     : input;
 }
 
-/** The filled input, or the first failure in the order of the texts. */
+/** Returns the filled input, or the first failure. */
 export function fillInputTemplates(
   input: unknown,
   values: ParameterValues,
@@ -77,7 +80,7 @@ export function inputTemplateNames(input: unknown): string[] {
   return [...names];
 }
 
-/** The text of a spec in which parameters may be used. */
+/** Returns a text with all parameters of a spec: its code, or the templates in its input. */
 export function parameterTemplateText(spec: NodeSpec): string {
   if (spec.kind === "external_source") {
     return inputTemplateNames(spec.input)

@@ -81,7 +81,9 @@ describe("computeNodeCacheKey", () => {
     root: query("select * from l, r", "left", "right", "missing"),
   };
 
-  /** Every key of the graph, given the latest runs and the parameter values. */
+  /**
+   * Returns the cache keys of all nodes in the graph, given their latest runs and the parameters.
+   */
   function keysOf(
     runs: Record<string, string> = {},
     parameterValues: Record<string, unknown> = {},

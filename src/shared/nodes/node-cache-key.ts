@@ -1,7 +1,8 @@
 /**
- * Computes under which key a node's result is cached: from the node's own content, filled with its
- * parameter values, and from the versions of the data that it reads. A new run of a warehouse query
- * or another parameter value so changes the keys of the nodes that use it, and of no others.
+ * Computes the key under which a node's result is cached: from the node's own content, filled with
+ * its parameter values, and from the versions of the data that it reads. So a new run of a
+ * warehouse query, or a changed parameter value, changes the keys of exactly the nodes that depend
+ * on it.
  */
 import { stableJsonStringify } from "../../base/hashing.ts";
 import { templatedSourceInput } from "./input-templates.ts";
@@ -21,15 +22,15 @@ import { type ParameterValues, substituteSqlParameters } from "./sql-parameters.
 
 type DataVersionLoader = (nodeId: string) => string | null | undefined;
 
-/** The loaders may be asked for one node several times. */
+/** The loaders may be called several times for the same node. */
 export interface NodeCacheKeyRequest {
   readonly nodeId: string;
   readonly spec: NodeSpec;
   readonly parameterValues?: ParameterValues | undefined;
   readonly loadNodeSummary: NodeSummaryLoader;
-  /** The data version of the node's latest stored result. */
+  /** Returns the data version of the node's latest stored result. */
   readonly loadDependencyVersion: DataVersionLoader;
-  /** A version from here wins over the stored one. */
+  /** A version from this loader replaces the computed or stored one. */
   readonly loadDependencyVersionOverride?: DataVersionLoader | undefined;
   readonly rootIdentityOverrides?:
     | {
@@ -44,7 +45,7 @@ export interface NodeCacheKeyResult {
   readonly cacheKey: NodeResultIdentity;
   readonly resolvedParameterValues: Readonly<Record<string, unknown>>;
   readonly upstreamDataVersions: readonly string[];
-  /** The keys of the upstream nodes that were computed on the way. */
+  /** The keys of upstream nodes that were computed on the way. */
   readonly nodeResultCacheKeys: Readonly<Record<string, NodeResultIdentity>>;
 }
 
@@ -76,9 +77,10 @@ export function computeNodeCacheKey(request: NodeCacheKeyRequest): NodeCacheKeyR
     request.parameterValues,
     rootIdentityOverrides?.renderedContent,
   );
-  // The way from the root to the node at work. Recursion would overflow the stack on a long chain.
+  // The nodes from the root to the one being computed. Recursion would overflow the stack on a long
+  // chain of nodes.
   const path = [root];
-  // The root is missing here: in a cycle through it, it is visited once more as an upstream node.
+  // Does not contain the root: in a cycle, the root is visited once more as an upstream node.
   const idsOnPath = new Set<string>();
 
   for (let visit = root; ; visit = path.at(-1)!) {
@@ -91,7 +93,7 @@ export function computeNodeCacheKey(request: NodeCacheKeyRequest): NodeCacheKeyR
       path.pop();
       idsOnPath.delete(visit.nodeId);
       nodeResultCacheKeys.set(visit.nodeId, key);
-      // In a cycle this replaces the stored version that stood in for the key.
+      // In a cycle, this replaces the stored version that was used in place of the key.
       dependencyVersions.set(visit.nodeId, key);
       path.at(-1)!.upstreamDataVersions.push(key);
       continue;
@@ -104,7 +106,8 @@ export function computeNodeCacheKey(request: NodeCacheKeyRequest): NodeCacheKeyR
         idsOnPath.add(id);
         continue;
       }
-      // A parameter has no version: its value counts where it is used.
+      // Parameters have no version: their values are part of the content of the nodes that use
+      // them.
       const hasStoredVersion = summary?.spec && summary.spec.kind !== "parameter";
       const stored = hasStoredVersion ? (loadDependencyVersion(id) ?? undefined) : undefined;
       dependencyVersions.set(id, override ?? stored);
@@ -134,7 +137,7 @@ interface NodeVisit {
   readonly upstreamDataVersions: string[];
 }
 
-/** Whether the nodes below take the node's computed key for its version, not a stored one. */
+/** Whether downstream nodes use the node's computed key as its version, not a stored one. */
 function hasComputedVersion({ nodeType, spec }: NodeSummary): boolean {
   return (
     spec?.kind !== "parameter" &&
@@ -143,7 +146,7 @@ function hasComputedVersion({ nodeType, spec }: NodeSummary): boolean {
   );
 }
 
-/** The text that says what a node computes. */
+/** Returns the text that defines what a node computes, filled with its parameter values. */
 export function renderNodeContent(
   spec: NodeSpec,
   resolvedParameterValues: ParameterValues,

@@ -1,9 +1,9 @@
-/** What a node's connection or connector says about running the node. */
+/** What a node's connection or connector means for running the node. */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 
 /** The connector of nodes whose rows only an automation's script produces. */
 export const AUTOMATION_SCRIPT_CONNECTOR_ID = "automation-script";
-/** What the user reads who runs such a node directly. */
+/** Shown to a user who runs such a node directly. */
 export const AUTOMATION_SCRIPT_ROWS_MESSAGE =
   "These rows are produced only by the automation's script runs; run the automation to refresh them.";
 

@@ -1,6 +1,6 @@
 /**
- * The identity of a node's result. Equal records give equal identities on every machine and in
- * every run, and stored results are found by them: a change to a payload here loses them all.
+ * Computes the identity of a node's result: a hash of everything that determines the result. Stored
+ * results are found by their identity, so a change to a hashed record here would lose them all.
  */
 import { sha256Hex, stableJsonStringify } from "../../base/hashing.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
@@ -9,7 +9,7 @@ import type { NodeSpec } from "./node-spec.ts";
 /** `node-data:` and 16 hexadecimal digits. */
 export type NodeResultIdentity = `node-data:${string}`;
 
-/** The part of a plugin source's fingerprint that says which data it stands for. */
+/** The fields of a plugin source's fingerprint that identify its data. */
 export interface SourceFingerprint {
   readonly keyParts: readonly string[];
   readonly strength: "strong" | "weak" | "ttl" | "none";
@@ -85,7 +85,7 @@ export function dcpSourceDataIdentity(request: DcpSourceIdentityRequest): NodeRe
   return identityOf(buildDcpSourceIdentityPayload(request));
 }
 
-/** The form that cache keys use: a fingerprint is known only once the source has run. */
+/** Used for cache keys, because a source's fingerprint is known only after the source has run. */
 export function dcpSourceDataIdentityWithoutFingerprint(
   request: DcpSourceIdentityRequest,
 ): NodeResultIdentity {
@@ -117,8 +117,8 @@ export function pushdownHintsIdentity({ filters, limit, projection }: PushdownHi
 }
 
 /**
- * A fingerprint with a time to live stands for the same data as long as it lives, so its times do
- * not count; one of strength `none` makes every execution distinct.
+ * A fingerprint of strength `ttl` stands for the same data until it expires, so its times are left
+ * out. A fingerprint of strength `none` gives every execution its own identity.
  */
 export function sourceFingerprintIdentityParts(
   { keyParts, strength, expiresAt, observedAt }: SourceFingerprint,
@@ -134,7 +134,7 @@ export function sourceFingerprintIdentityParts(
 
 const TIME_PART = /^(?:(?:ttl-)?expires|observed)(?:-?at)?:/i;
 
-/** Whether results are known by the run that made them or by a key computed from their content. */
+/** Whether a node's results are identified by the id of their run, or by a computed cache key. */
 export type NodeIdentityKind = "resultIdentity" | "cacheKey";
 
 const IDENTITY_KINDS: Readonly<Record<string, NodeIdentityKind>> = {
@@ -163,7 +163,7 @@ function identityKindOf(name: unknown): NodeIdentityKind | undefined {
     : undefined;
 }
 
-/** What the nodes below take as the version of a stored run's data. */
+/** Returns what downstream nodes use as the version of a stored run's data. */
 export function nodeRunDataVersion(
   node: TypedNode & {
     readonly run:

@@ -1,7 +1,6 @@
 /**
- * The spec of a node version and the facts about a node that the rules for nodes work on. Specs are
- * stored JSON of many ages, so all but the kind is checked where it is read, and what is malformed
- * counts as absent.
+ * The types of a node and of its spec. Stored specs come from many versions of the product, so only
+ * `kind` is reliable. Each other field is checked where it is read, and ignored if it is malformed.
  */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 
@@ -19,17 +18,19 @@ export interface NodeSpec {
   readonly transformation?: unknown;
   /** The request of an external source, which may hold `{{name}}` templates. */
   readonly input?: unknown;
-  /** What a parameter is without a supplied value. A null that is present is a default too. */
+  /** The value of a parameter if none is supplied. Null is a valid default. */
   readonly defaultValue?: unknown;
   readonly [field: string]: unknown;
 }
 
 export interface NodeInput {
-  /** `data` for a value or a table, `relation` for what is no dependency. */
+  /** `data`: a value or a table. `relation`: not a dependency. */
   readonly role?: unknown;
   /** The upstream node. */
   readonly nodeId: string;
-  /** From placeholder to a field of the upstream's value, or to `value` for the whole of it. */
+  /**
+   * Maps placeholders to fields of the upstream node's value, or to `value` for the whole value.
+   */
   readonly paramMapping?: unknown;
   readonly alias?: unknown;
   readonly selector?: unknown;
@@ -50,7 +51,7 @@ export function isNodeInput(entry: unknown): entry is NodeInput {
   return isPlainRecord(entry) && typeof entry["nodeId"] === "string";
 }
 
-/** The input's own mapping; nothing when it maps no placeholder. */
+/** Returns the input's own mapping, or undefined if it maps no placeholder. */
 export function paramMappingOf(
   input: Pick<NodeInput, "paramMapping">,
 ): Readonly<Record<string, unknown>> | undefined {
@@ -60,7 +61,7 @@ export function paramMappingOf(
     : undefined;
 }
 
-/** The upstream nodes of a spec, each once, in the order in which the spec names them. */
+/** Returns the ids of a spec's upstream nodes, each once, in the order of the spec. */
 export function nodeDependencyIds(spec: unknown, { uuidOnly = false } = {}): string[] {
   if (!isPlainRecord(spec)) {
     return [];

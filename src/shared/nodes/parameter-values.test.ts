@@ -6,7 +6,7 @@ import {
   resolveNodeParameterValues,
 } from "./parameter-values.ts";
 
-/** The values for a query on the inputs, whose upstream nodes are given by id. */
+/** Resolves the values for a query. `upstream` has the query's input nodes by id. */
 function resolve(
   query: Partial<NodeSpec>,
   upstream: Record<string, { name?: string; spec: NodeSpec }>,

@@ -1,7 +1,7 @@
 /**
  * Turns the parameter values that a caller supplies into the values that a node's SQL or input is
- * filled with. Callers key them in several ways: by the parameter node's id, by placeholder, by the
- * node's name or by the parameter's label.
+ * filled with. Callers use different keys for them: the parameter node's id, a placeholder, the
+ * node's name or the parameter's label.
  */
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { parameterTemplateText } from "./input-templates.ts";
@@ -20,7 +20,7 @@ export type ParameterKeyForm = "param_mapping" | "node_id" | "node_name" | "spec
 /** A value was found under another key than the parameter node's id. */
 export interface ParameterAliasHit {
   readonly keyForm: ParameterKeyForm;
-  /** Where the value was looked up. */
+  /** Which part of the program looked the value up. */
   readonly surface: string;
   readonly parameterNodeId: string | undefined;
 }
@@ -33,7 +33,7 @@ interface ParameterKeyRequest {
     readonly paramMappingKeys?: readonly string[] | undefined;
     readonly upstreamNodeName?: string | undefined;
   };
-  /** `strict` takes the node's id alone, `compat` the key forms that are given. */
+  /** `strict` accepts only the node's id as a key, `compat` all forms in `compatKeyForms`. */
   readonly mode: "strict" | "compat";
   readonly compatKeyForms?: readonly ParameterKeyForm[] | undefined;
 }
@@ -42,7 +42,7 @@ export interface ParameterValueRequest extends ParameterKeyRequest {
   readonly values: ParameterValues;
   readonly surface: string;
   readonly onAliasHit?: OnParameterAliasHit | undefined;
-  /** A supplied null ends the search and gives the default. */
+  /** A supplied null gives the default, even if a later key has a value. */
   readonly nullishFallsBackToDefault?: boolean | undefined;
 }
 
@@ -56,8 +56,8 @@ export type ParameterResolution =
   | { readonly source: "missing"; readonly value: undefined };
 
 /**
- * The values for one node: the supplied ones, and each parameter that feeds it both under the
- * parameter node's id and under the placeholders that it fills.
+ * Returns the values for one node: all supplied ones, and the value of each parameter among the
+ * node's inputs, under the parameter node's id and under the placeholders that it fills.
  */
 export function resolveNodeParameterValues(request: {
   readonly spec: NodeSpec;
@@ -73,7 +73,7 @@ export function resolveNodeParameterValues(request: {
         ...request,
         nodeInput,
         resolvedParameterValues,
-        // As supplied, so that no input sees what another one wrote.
+        // Only the supplied values: an input must not read what another input has written.
         readScope: parameterValues,
       });
     }
@@ -88,7 +88,7 @@ const TAKES_PARAMETERS = new Set([
   "external_source",
 ]);
 
-/** Writes what one input contributes into `resolvedParameterValues`. */
+/** Adds the values that one input provides to `resolvedParameterValues`. */
 export function resolveInputParameterValue(request: {
   readonly spec: NodeSpec;
   readonly nodeInput: NodeInput;
@@ -171,7 +171,7 @@ export function resolveParameterValue(request: ParameterValueRequest): Parameter
     : { source: "missing", value: undefined };
 }
 
-/** The keys under which a parameter's value may be supplied, the first that exists counting. */
+/** Returns the keys under which a parameter's value may be supplied. The first one found wins. */
 export function parameterKeyCandidates(
   request: ParameterKeyRequest,
 ): { readonly key: string; readonly keyForm: ParameterKeyForm }[] {
@@ -189,8 +189,8 @@ export function parameterKeyCandidates(
 }
 
 /**
- * The placeholders that an input fills: those it maps itself, else for a parameter those that bear
- * one of its names.
+ * Returns the placeholders that an input fills. An input without a mapping of its own fills the
+ * placeholders that have one of its names, if it is a parameter.
  */
 export function inferParamMapping(request: {
   readonly sql: string;
@@ -261,8 +261,8 @@ const DEFAULT_MAX_ALIAS_HITS = 500;
 let processLogger: OnParameterAliasHit | undefined;
 
 /**
- * Warns once for each parameter and key form, until it has seen as many as it may remember. Without
- * a limit of its own a caller gets the logger that the whole process shares.
+ * Warns once for each parameter and key form, at most `maxEntries` times. Callers without options
+ * share one logger.
  */
 export function parameterAliasHitLogger(options?: {
   readonly maxEntries: number;
@@ -288,13 +288,15 @@ function createAliasHitLogger(maxEntries: number): OnParameterAliasHit {
   };
 }
 
-/** A select that allows one choice may be supplied as a list of one. */
+/** The value of a single-choice select may be supplied as a list with one element. */
 function coerceSingleSelectValue(spec: NodeSpec | undefined, value: unknown): unknown {
   const isSingleSelect = spec?.["parameterType"] === "select" && spec["multiple"] !== true;
   return isSingleSelect && Array.isArray(value) && value.length === 1 ? value[0] : value;
 }
 
-/** An assignment would take the key `__proto__`, which is a legal name, for the prototype. */
+/**
+ * Defines the property, because assigning to `__proto__`, a valid name, would set the prototype.
+ */
 function setValue(record: Record<string, unknown>, key: string, value: unknown): void {
   Object.defineProperty(record, key, {
     value,

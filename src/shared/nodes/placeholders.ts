@@ -1,17 +1,20 @@
-/** How `{{name}}` is written. Stored cache keys depend on all readers agreeing on this frame. */
+/**
+ * The patterns of `{{name}}` placeholders. Stored cache keys depend on these patterns, so all code
+ * that reads placeholders must use them.
+ */
 
 const NAME = String.raw`([A-Za-z_]\w*)`;
 const QUOTE = `['"]?`;
 
-/** The pattern of a placeholder with this pattern between its braces. */
+/** Returns the pattern of a placeholder whose content matches the pattern `inside`. */
 export const placeholderPattern = (inside: string) => String.raw`\{\{\s*${inside}\s*\}\}`;
 
-/** In SQL the name may stand in quotes. */
+/** A placeholder in SQL. Its name may be quoted. */
 export const IDENTIFIER_PLACEHOLDER = new RegExp(placeholderPattern(QUOTE + NAME + QUOTE), "g");
-/** The same, with a name that may also begin with a digit. */
+/** Like `IDENTIFIER_PLACEHOLDER`, but the name may also begin with a digit. */
 export const WORD_PLACEHOLDER = new RegExp(
   placeholderPattern(String.raw`${QUOTE}(\w+)${QUOTE}`),
   "g",
 );
-/** In the input of an external source it may not stand in quotes. */
+/** A placeholder in the input of an external source. Its name must not be quoted. */
 export const TEMPLATE = new RegExp(placeholderPattern(NAME), "g");

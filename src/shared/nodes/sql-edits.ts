@@ -1,10 +1,11 @@
-/** What a node's inputs become when its SQL is edited. */
+/** Decides which inputs a node keeps when its SQL is edited. */
 import { type NodeInput, isNodeInput, paramMappingOf } from "./node-spec.ts";
 import { IDENTIFIER_PLACEHOLDER } from "./placeholders.ts";
 
 /** The names in `{outputTableName:NAME}`, each once, in the order in which they appear. */
 export function outputTableNameReferences(sql: string): string[] {
-  // Behind the last brace nothing can close, and each unclosed reference would search to the end.
+  // No reference can end after the last brace. Without this cut, each unclosed reference would be
+  // searched to the end of the text.
   const closed = sql.slice(0, sql.lastIndexOf("}") + 1);
   const names = Array.from(closed.matchAll(/\{outputTableName:([^}]*)\}/g), ([, name]) =>
     name!.trim(),

@@ -36,7 +36,7 @@ describe("substituteSqlParameters", () => {
     expect(substituteSqlParameters("{{a}} {{b}} {{open}}{{name}}", values)).toBe(
       "'{{b}}' 'x y','{{a}}' '{''{b}}'",
     );
-    // The operand that goes is the whole literal, not the part behind its last blank.
+    // The removed operand is the whole literal 'x y', not only the part after the space.
     expect(substituteSqlParameters("{{a}} IN ({{c}})", { a: "x y", c: [] })).toBe("TRUE");
   });
 

@@ -1,7 +1,7 @@
 /**
- * Fills the `{{name}}` placeholders of a node's SQL with parameter values. The text goes into the
- * identity of the node's result, so every character of it counts. Warehouses read string literals
- * differently, which makes it unfit to be run.
+ * Fills the `{{name}}` placeholders of a node's SQL with parameter values. The result is hashed
+ * into the identity of the node's result, so every character matters. It must not be executed,
+ * because warehouses escape string literals in different ways.
  */
 import { Schema } from "effect";
 import { stableJsonStringify } from "../../base/hashing.ts";
@@ -27,8 +27,8 @@ const MAX_RECORD_LENGTH = 1000;
 const REPORTING_WINDOW_MARKER = "/* halvex:metric-reporting-window:utc-inclusive-dates */";
 
 /**
- * The SQL with each value written as a literal. All placeholders and the text around them are read
- * from the SQL as it was given, so that no inserted value can pass for a placeholder or for SQL.
+ * Returns the SQL with each value written as a literal. Placeholders are searched only in the
+ * original SQL, so that an inserted value is never taken for a placeholder or for SQL.
  */
 export function substituteSqlParameters(
   sql: string,
@@ -66,7 +66,7 @@ export function substituteSqlParameters(
   return applyEdits(sql, [...removals, ...fillings]);
 }
 
-/** Throws when metric SQL that is bound to a reporting window gets no valid one. */
+/** Throws if metric SQL with a reporting window gets no valid report dates. */
 export function assertMetricReportingWindow(
   sql: string,
   values: ParameterValues | null | undefined,
@@ -85,7 +85,7 @@ export function assertMetricReportingWindow(
   }
 }
 
-/** A value as SQL literal, a list as its literals joined by commas. */
+/** Returns a value as an SQL literal. The elements of a list are joined by commas. */
 export function renderSqlParameterValue(value: unknown): string {
   if (value === null || value === undefined) {
     return "NULL";
@@ -138,7 +138,7 @@ function renderRecord(record: unknown): string {
   return `'${text.replaceAll("'", "''")}'`;
 }
 
-/** A stretch of the SQL as it was given. */
+/** A range of characters in the original SQL. */
 interface Span {
   readonly start: number;
   readonly end: number;
@@ -151,8 +151,8 @@ interface Edit extends Span {
 }
 
 /**
- * All placeholders by group, each group in the order of the text. Names that are no identifiers,
- * such as node ids, stand for tables.
+ * Returns all placeholders by group, each group in the order of the text. A name that is not an
+ * identifier, such as a node id, refers to a table.
  */
 function placeholdersIn(sql: string, names: readonly string[]): Map<string, Placeholder[]> {
   const tables = names.filter((name) => !isSqlIdentifierName(name));
@@ -172,14 +172,15 @@ function placeholderAt(name: string, match: RegExpExecArray): Placeholder {
   return { name, start: match.index, end: match.index + match[0].length };
 }
 
-/** In some places an identifier fills its placeholder in any letter case. */
+/** Identifiers are grouped regardless of case, because some uses of a list match in any case. */
 function groupOf(name: string): string {
   return isSqlIdentifierName(name) ? name.toLowerCase() : name;
 }
 
 /**
- * An empty selection filters nothing: every IN condition on it becomes TRUE. Gives null when that
- * does not do away with all uses of the parameter; to render it fails then and says why.
+ * Replaces every IN condition on an empty list by TRUE, because an empty selection filters nothing.
+ * Returns null if the value is no empty list, or if the SQL uses it elsewhere too: rendering the
+ * list then fails and says why.
  */
 function conditionsOfEmptyList(
   sql: string,
@@ -197,7 +198,7 @@ function conditionsOfEmptyList(
   return outside(used, conditions).some((each) => each.name === name) ? null : conditions;
 }
 
-/** Adds what the parameter fills to the edits and gives the placeholders that it leaves open. */
+/** Adds an edit for each placeholder that the parameter fills. Returns the other placeholders. */
 function fillParameter(
   sql: string,
   used: readonly Placeholder[],
@@ -206,7 +207,8 @@ function fillParameter(
   edits: Edit[],
 ): Placeholder[] {
   const isIdentifier = isSqlIdentifierName(name);
-  // An identifier's value is rendered although the SQL may not use it: a bad one always fails.
+  // An identifier's value is rendered even if the SQL does not use it: an invalid value always
+  // fails.
   const literal = isIdentifier || used.length > 0 ? renderSqlParameterValue(value) : "";
   const elements: unknown[] | null = isIdentifier && Array.isArray(value) ? value : null;
   return used.filter((each) => {
@@ -224,12 +226,12 @@ function fillParameter(
   });
 }
 
-// The patterns before a placeholder are lookbehinds: these match from right to left, so that a long
-// word or blank before one placeholder is read once and not from each of its characters anew.
+// The text before a placeholder is matched with lookbehinds, which run from right to left. So a
+// long word or a long run of spaces is read only once, and not again from each of its characters.
 const CASE_CALL_BEFORE = /(?<=((UPPER|LOWER)\s*\(\s*))/iy;
 const CLOSING_AFTER = /\s*\)/y;
 
-/** The call of UPPER or LOWER whose only argument is the placeholder. */
+/** Returns the call of UPPER or LOWER whose only argument is the placeholder. */
 function caseCallAround(sql: string, { start, end }: Span): (Span & { name: string }) | null {
   const before = matchAt(CASE_CALL_BEFORE, sql, start);
   const after = matchAt(CLOSING_AFTER, sql, end);
@@ -243,9 +245,9 @@ function caseCallAround(sql: string, { start, end }: Span): (Span & { name: stri
 }
 
 /**
- * What stands before the list of an IN condition: the operand, that is a function call (whose
- * arguments may hold one more level of parentheses) or a run of names, quotes and placeholders,
- * then IN or NOT IN and the opening parenthesis.
+ * Matches the start of an IN condition: the operand, IN or NOT IN, and the opening parenthesis. The
+ * operand is a function call, whose arguments may contain one more level of parentheses, or a
+ * sequence of names, quotes and placeholders.
  */
 const IN_BEFORE = new RegExp(
   String.raw`(?<=((?:${[
@@ -255,7 +257,7 @@ const IN_BEFORE = new RegExp(
   "iy",
 );
 
-/** The whole condition `operand IN (placeholder)`. */
+/** Returns the range of the whole condition `operand IN (placeholder)`. */
 function inConditionAround(sql: string, placeholder: Span): Span | null {
   const { start, end } = caseCallAround(sql, placeholder) ?? placeholder;
   const before = matchAt(IN_BEFORE, sql, start);
@@ -268,7 +270,7 @@ function matchAt(stickyPattern: RegExp, text: string, index: number): RegExpExec
   return stickyPattern.exec(text);
 }
 
-/** The placeholders that touch none of the spans. Both are given in the order of the text. */
+/** Returns the placeholders that overlap no span. Both lists must be in the order of the text. */
 function outside(placeholders: readonly Placeholder[], spans: readonly Span[]): Placeholder[] {
   let next = 0;
   return placeholders.filter(({ start, end }) => {
@@ -279,7 +281,10 @@ function outside(placeholders: readonly Placeholder[], spans: readonly Span[]): 
   });
 }
 
-/** A removed condition may hold placeholders that were filled before; the outer edit counts. */
+/**
+ * A removed condition may contain placeholders that were filled before. Only the outer edit is
+ * applied then.
+ */
 function applyEdits(sql: string, edits: readonly Edit[]): string {
   const parts: string[] = [];
   let at = 0;

@@ -11,7 +11,7 @@ const offByDefault = Schema.optionalWith(Schema.Boolean, { default: () => false 
 const positiveInteger = (value: number) =>
   Schema.optionalWith(Schema.Int.pipe(Schema.positive()), { default: () => value });
 
-/** Reads any options as none. */
+/** Drops all options when it decodes a step. */
 const NoOptions = Schema.transform(JsonObject, Schema.typeSchema(JsonObject), {
   strict: true,
   decode: () => ({}),

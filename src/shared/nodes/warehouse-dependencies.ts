@@ -29,7 +29,7 @@ export function normalizeWarehouseQueryDependencies<Spec>(spec: Spec): Spec {
       staying.push(input);
     }
   }
-  // Content hashes count each entry, and only a list that was there already loses its repeats.
+  // Repeated ids are removed only if the spec already had a list. Content hashes depend on this.
   const merged = dependsOn ? withoutRepeatedTexts([...dependsOn, ...moved]) : moved;
   const normalized: Record<string, unknown> = { ...spec, inputs: staying, dependsOn: merged };
   if (merged.length === 0) {

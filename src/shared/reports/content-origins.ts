@@ -1,11 +1,11 @@
 /**
- * Who wrote the nodes of a report's content. An edit keeps the origin of what it left unchanged, so
- * the content before and after it is compared node by node.
+ * Records who wrote each node of a report's content: the node's origin. Nodes that an edit does not
+ * change keep their origin, so the contents before and after the edit are compared node by node.
  */
 
 export interface ContentNode {
   readonly id?: string;
-  /** For example "human". */
+  /** Who wrote the node, for example "human". */
   readonly origin?: string;
   readonly type?: string;
   readonly children?: readonly ContentNode[];
@@ -19,7 +19,7 @@ export function applyOriginToNodes(
   return nodes.map((node) => applyOriginToNode(node, origin));
 }
 
-/** A copy whose nodes all have this origin. Text leaves never carry one. */
+/** Returns a copy in which all nodes have this origin. Text leaves never have one. */
 export function applyOriginToNode(node: ContentNode, origin: string): ContentNode {
   if (isTextLeaf(node)) {
     return node;
@@ -29,7 +29,7 @@ export function applyOriginToNode(node: ContentNode, origin: string): ContentNod
     : { ...node, origin };
 }
 
-/** Nodes at every depth. Of two with one id, the later or deeper counts. */
+/** Indexes nodes at every depth. If two have the same id, the later or deeper one is kept. */
 export function indexContentNodesById(
   nodes: readonly ContentNode[],
 ): ReadonlyMap<string, ContentNode> {
@@ -46,12 +46,12 @@ export function indexContentNodesById(
   return index;
 }
 
-/** The order of fields counts: the same fields in another order are other content. */
+/** The same fields in another order count as different content. */
 export function sameContentIgnoringIdentity(a: ContentNode, b: ContentNode): boolean {
   return JSON.stringify(withoutIdentity(a)) === JSON.stringify(withoutIdentity(b));
 }
 
-/** What a node says, without ids and origins at any depth. */
+/** Returns the node without ids and origins, at any depth. */
 export function withoutIdentity(node: ContentNode): unknown {
   if (isTextLeaf(node)) {
     return node;

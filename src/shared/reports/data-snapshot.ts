@@ -1,6 +1,6 @@
 /**
- * The record of the data that a report version shows: which run each node's data came from. It is
- * kept in the version's lockfile beside whatever else stands there.
+ * The data snapshot of a report version: it records which run each node's data came from. It is
+ * stored in the version's lockfile, next to fields that belong to other code.
  */
 import { sha256Hex } from "../../base/hashing.ts";
 import { isNonEmptyString, isPlainRecord } from "../../base/untyped-values.ts";
@@ -29,21 +29,23 @@ export interface DataSnapshotSource {
 
 export interface DataSnapshot {
   readonly capturedAt: string;
-  /** From node id to node run id. */
+  /** Maps node ids to node run ids. */
   readonly nodeRuns: Readonly<Record<string, string>>;
-  /** From visualization id to visualization version id. */
+  /** Maps visualization ids to visualization version ids. */
   readonly visualizationVersions: Readonly<Record<string, string>>;
   readonly source?: DataSnapshotSource;
 }
 
-/** A JSON record; everything in it but `dataSnapshot` belongs to others and is kept. */
+/** A JSON record. All fields except `dataSnapshot` belong to other code and are kept. */
 export type Lockfile = Readonly<Record<string, unknown>>;
 
 export const EMPTY_LOCKFILE: Lockfile = {};
-/** Also the parameter-values hash of a snapshot's default binding, which has no parameters. */
+/**
+ * Also used as the hash of the parameter values in a snapshot's default binding, which has none.
+ */
 export const EMPTY_LOCKFILE_FINGERPRINT = `pv1:sha256:${sha256Hex("{}")}`;
 
-/** Null when there is nothing to record. */
+/** Returns null if there is nothing to record. */
 export function buildDataSnapshot(input: {
   readonly capturedAt: string;
   readonly nodeRuns: readonly { readonly nodeId: unknown; readonly nodeRunId: unknown }[];
@@ -72,7 +74,9 @@ function recordOfTexts(pairs: readonly (readonly [unknown, unknown])[]) {
   );
 }
 
-/** Null when the lockfile holds no snapshot, or one that is broken anywhere but in its source. */
+/**
+ * Returns null if the lockfile has no valid snapshot. Only an invalid `source` is just left out.
+ */
 export function readLockfileDataSnapshot(lockfile: unknown): DataSnapshot | null {
   const stored = isPlainRecord(lockfile) ? lockfile.dataSnapshot : undefined;
   if (!isPlainRecord(stored)) {
@@ -90,7 +94,7 @@ export function readLockfileDataSnapshot(lockfile: unknown): DataSnapshot | null
   return { capturedAt, nodeRuns, visualizationVersions, ...(source && { source }) };
 }
 
-/** Nothing when the value names no known source; what does not fit in it is left out. */
+/** Returns undefined if the type is unknown. Other fields are left out if they are invalid. */
 export function normalizeDataSnapshotSource(value: unknown): DataSnapshotSource | undefined {
   if (!isPlainRecord(value)) {
     return undefined;
@@ -108,7 +112,10 @@ export function normalizeDataSnapshotSource(value: unknown): DataSnapshotSource 
   );
 }
 
-/** A copy with this snapshot, or without any. Null when that leaves the lockfile empty. */
+/**
+ * Returns a copy of the lockfile with this snapshot, or without any. Returns null for an empty
+ * copy.
+ */
 export function withLockfileDataSnapshot(
   lockfile: unknown,
   snapshot: DataSnapshot | null,
@@ -119,8 +126,7 @@ export function withLockfileDataSnapshot(
 }
 
 /**
- * The target's lockfile with the source's snapshot. Nothing when the source has none: the target's
- * lockfile then stays as it is, whereas null means that it is cleared.
+ * Returns the target's lockfile with the source's snapshot, or undefined if the source has none.
  */
 export function copyLockfileDataSnapshot(input: {
   readonly sourceLockfile: unknown;
@@ -130,11 +136,11 @@ export function copyLockfileDataSnapshot(input: {
   return snapshot === null ? undefined : withLockfileDataSnapshot(input.targetLockfile, snapshot);
 }
 
-/** One node of a capture. */
+/** A node whose data a snapshot captures. */
 export interface CaptureEdge {
   readonly nodeId: string;
   readonly pinnedVersionId: string;
-  /** A visible target is drawn by a visualization; the others are only needed for it. */
+  /** A visualization draws the data of a visible target. Dependencies only help to compute it. */
   readonly role: "visible_target" | "dependency";
   /** The successful stored run of the pinned version, if there is one. */
   readonly run?:

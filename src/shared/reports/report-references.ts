@@ -1,6 +1,6 @@
 /**
- * What a report shows: the visualizations that its layout names, and the nodes that those draw.
- * Layouts and data bindings were stored without a schema, so whatever does not fit is passed over.
+ * Finds what a report shows: the visualizations in its layout, and the nodes whose data they draw.
+ * Layouts and data bindings were stored without a schema, so invalid entries are ignored.
  */
 import { isObjectRecord } from "../../base/untyped-values.ts";
 
@@ -19,7 +19,7 @@ export interface VisualizationIdIssue {
   readonly reason: "empty";
 }
 
-/** The distinct visualization ids of a layout in the order of the walk, and the empty ones. */
+/** Returns the distinct visualization ids of a layout, and an issue for each empty id. */
 export function collectVisualizationIds(layout: unknown): {
   readonly visualizationIds: readonly string[];
   readonly issues: readonly VisualizationIdIssue[];
@@ -50,14 +50,14 @@ export function contentVisualizationIds(layout: unknown): readonly string[] {
   return collectVisualizationIds(layout).visualizationIds;
 }
 
-/** The distinct nodes that visualization versions draw, in the order in which they name them. */
+/** Returns the distinct ids of the nodes whose data the visualization versions draw. */
 export function dataBindingNodeIds(
   items: readonly { readonly dataBindings?: unknown }[],
 ): readonly string[] {
   return [...collectBindingNodeIdSet(items)].filter((nodeId) => nodeId !== "");
 }
 
-/** The same as a set, which keeps an empty id. */
+/** Like `dataBindingNodeIds`, but returns a set, which may contain the empty id. */
 export function collectBindingNodeIdSet(
   items: readonly { readonly dataBindings?: unknown }[],
 ): ReadonlySet<string> {
@@ -83,7 +83,7 @@ export function dedupeVisualizationLinks<Link extends VisualizationLink>(
   });
 }
 
-/** What has to be loaded before the links of a report version can be written anew. */
+/** Returns the ids that a caller needs to rewrite the visualization links of a report version. */
 export function visualizationLinkInputs(input: {
   readonly content: unknown;
   readonly existingVisualizationLinks: readonly VisualizationLink[];

@@ -34,8 +34,8 @@ const mutators = defineMutators({
   ),
 });
 
-// A client without a server. It also holds rows of other organisations, which a server would never
-// send, so what keeps them out of a result is the query.
+// A sync client without a server. It also holds rows of other organisations, which a server would
+// never send, so only the queries can keep these rows out of the results.
 let client: Zero<any, any, any>;
 let stored: Rows = {};
 
@@ -51,11 +51,11 @@ beforeAll(() => {
   });
 });
 afterAll(async () => {
-  vi.spyOn(console, "error").mockReturnValue(); // It complains of each write that no server saw.
+  vi.spyOn(console, "error").mockReturnValue(); // logs each write that reached no server
   await client.close();
 });
 
-/** Makes these all the rows there are. They belong to my organisation unless they say otherwise. */
+/** Replaces all stored rows. Rows without an organisation get that of the test's user. */
 async function store(rows: Rows) {
   const owned = Object.fromEntries(
     Object.entries(rows).map(([table, list]) => [
@@ -67,7 +67,7 @@ async function store(rows: Rows) {
   stored = owned;
 }
 
-/** The ids of a query's rows, in order. */
+/** Runs a query and returns the ids of its rows, in order. */
 async function ids(name: string, args: ReadonlyJSONObject = {}, ctx = ME): Promise<unknown[]> {
   const result: unknown = await client.run(queryOf(name, args, ctx));
   return [result ?? []].flat().map((row) => (row as { id: unknown }).id);
@@ -389,7 +389,7 @@ function queryNames() {
   );
 }
 
-/** Fits every query: each takes what it knows. */
+/** Arguments for every query. Each query ignores the ones that it does not declare. */
 const EVERY_ARGUMENT: ReadonlyJSONObject = {
   ...Object.fromEntries(
     `agent artifact contextItem dataSnapshot databaseConfig dataset doc documentationSnapshot flow

@@ -1,7 +1,7 @@
 /**
- * The tables that the sync client keeps up to date from the sync server, and the relationships
- * along which queries follow their rows. The server refuses a client as a whole when one table,
- * column, type or key here is unknown to it.
+ * The tables that the sync client keeps up to date from the sync server, and the relationships that
+ * queries can follow. The server rejects the client if it does not know even one table, column,
+ * type or key in here.
  */
 import {
   createSchema,
@@ -313,12 +313,12 @@ export const syncedSchema = createSchema({
       datasets: many(join("id", datasetTags, "tagId")),
     })),
   ],
-  // Reads are named queries and writes are named mutators, so the client offers no others.
+  // All reads are named queries and all writes are named mutators, so these older APIs are off.
   enableLegacyQueries: false,
   enableLegacyMutators: false,
 });
 
-/** Rows belong together when `sourceField` of the one equals `destField` of the other. */
+/** Relates rows whose `sourceField` equals the `destField` of the other table. */
 function join<
   Source extends string,
   Table extends TableSchema,

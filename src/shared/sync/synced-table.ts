@@ -1,6 +1,7 @@
 /**
- * Declares a synced table. On the server, tables and columns bear the same names in snake case
- * (`s3Key` is `s3_key`); a column with another name there says so itself with `from`.
+ * Declares a synced table. On the server, tables and columns have the same names in snake case,
+ * such as `s3_key` for `s3Key`. A column with another name on the server declares that name with
+ * `from`.
  */
 import { type ColumnBuilder, type SchemaValue, table } from "@rocicorp/zero";
 

@@ -1,7 +1,7 @@
 /**
- * How a named query is defined so that it can only read rows of the caller's organisation: whatever
- * its author wrote, each table that it reads is filtered by `organizationId`, also among attached
- * rows and in existence tests. The share filters below narrow rows to what the user may read or edit.
+ * Defines named queries that can only read rows of the caller's organisation. Every table that a
+ * query reads is filtered by `organizationId`, also in related rows and existence tests, whatever
+ * the author of the query wrote. The share filters keep only rows that the user may read or edit.
  */
 import {
   type AST,
@@ -74,7 +74,7 @@ interface Sharer {
   readonly userId: string;
 }
 
-/** Leaves the chats that the user may read. */
+/** Keeps only the chats that the user may read. */
 export function shareScopeReadFilter<Row>(
   query: Query<"agents", SyncedSchema, Row>,
   { orgId, userId }: Sharer,
@@ -91,7 +91,7 @@ export function shareScopeReadFilter<Row>(
   );
 }
 
-/** Leaves the reports that the user may edit. */
+/** Keeps only the reports that the user may edit. */
 export function shareScopeEditFilter<Row>(
   query: Query<"reports", SyncedSchema, Row>,
   { orgId, userId }: Sharer,
@@ -110,13 +110,15 @@ export function shareScopeEditFilter<Row>(
   );
 }
 
-/** The ILIKE pattern of texts that contain the term, or null when there is nothing to search for. */
+/** Returns an ILIKE pattern for texts that contain the term, or null if the term is blank. */
 export function likeContainsPattern(term: string | null | undefined): string | null {
   const trimmed = term?.trim();
   return trimmed ? `%${escapeLikePattern(trimmed)}%` : null;
 }
 
-/** Makes a text match only itself in a pattern. The sync client's own function skips backslashes. */
+/**
+ * Escapes a text for a LIKE pattern. The sync client's own function does not escape backslashes.
+ */
 export function escapeLikePattern(text: string): string {
   return text.replace(/[\\%_]/g, "\\$&");
 }
@@ -138,14 +140,14 @@ function readTree(query: object) {
       return { ast, format };
     }
   } catch {
-    // Told below, as for a tree of another form.
+    // Reported below, like a syntax tree in an unknown format.
   }
   throw new ZeroQueriesError({
     message: "defineTenantQuery: the query's syntax-tree accessor is no longer available",
   });
 }
 
-/** A new tree. The old one is never written to: the sync client hands it out again. */
+/** Returns a new tree. The old one must not be changed, because the sync client reuses it. */
 function withOrgFilter(node: AST, orgId: string): AST {
   const inside = (condition: Condition): Condition => {
     if (condition.type === "simple") {
@@ -184,7 +186,7 @@ function addOrgFilter(where: Condition | undefined, orgId: string): Condition {
   return where ? { type: "and", conditions: [where, filter] } : filter;
 }
 
-/** A filter inside an "or" does not count: rows can get round it. */
+/** A filter inside an "or" does not count, because rows can match another part of the "or". */
 function hasOrgFilter(where: Condition | undefined, orgId: string): boolean {
   switch (where?.type) {
     case "simple":
@@ -202,7 +204,7 @@ function hasOrgFilter(where: Condition | undefined, orgId: string): boolean {
   }
 }
 
-/** Every read of a table in the tree, each with the condition on its rows. */
+/** Returns every read of a table in the tree, each with the condition on its rows. */
 function tableReads(node: AST): readonly AST[] {
   const inside = (condition: Condition): readonly AST[] => {
     switch (condition.type) {
@@ -221,7 +223,7 @@ function tableReads(node: AST): readonly AST[] {
   ];
 }
 
-/** What a result looks like: one row or a list, and the same for its attached rows. */
+/** Whether a result is one row or a list, and the same for each relationship in it. */
 interface Format {
   readonly singular: boolean;
   readonly relationships: Readonly<Record<string, Format>>;
@@ -242,7 +244,7 @@ const relationships: Record<
   Record<string, readonly { cardinality: "one" | "many" }[]>
 > = syncedSchema.relationships;
 
-/** Writes a tree anew on a query of its table, with the builder's public methods only. */
+/** Builds a query from a syntax tree, only with the public methods of the query builder. */
 function rebuild(query: AnyQuery, tree: AST, format: Format, isRelatedToOne: boolean): AnyQuery {
   const { where, related = [], orderBy = [], start, limit } = tree;
   let built = where ? query.where(() => where) : query;
@@ -259,7 +261,7 @@ function rebuild(query: AnyQuery, tree: AST, format: Format, isRelatedToOne: boo
   if (start) {
     built = built.start(start.row, { inclusive: !start.exclusive });
   }
-  // Rows attached along a relationship to one are single without a limit.
+  // A relationship to one row gives a single row already, without a call of `one`.
   if (format.singular && !isRelatedToOne) {
     return built.one();
   }

@@ -11,7 +11,7 @@ import {
 import { ownAccessRows } from "./conditions.ts";
 import { noArguments, pageLimit } from "./query-arguments.ts";
 
-/** The targets that a subscription names in a column of their own. */
+/** Kinds of targets that have their own id column in a subscription. */
 const TARGET_COLUMNS = { report: "reportId", flow: "flowId", artifact: "artifactId" } as const;
 type TargetColumn = (typeof TARGET_COLUMNS)[keyof typeof TARGET_COLUMNS];
 
@@ -159,7 +159,7 @@ export const agents = {
           and(
             or(cmp("triggerRuleId", "IS NOT", null), cmp("automationRunSource", "manual_test")),
             args.ruleId ? cmp("triggerRuleId", args.ruleId) : undefined,
-            // Without rules only the manual test runs are left.
+            // An empty list of rules leaves only the manual test runs.
             args.ruleIds?.length === 0 ? cmp("triggerRuleId", "IS", null) : undefined,
             args.ruleIds?.length ? cmp("triggerRuleId", "IN", args.ruleIds) : undefined,
           ),
@@ -270,7 +270,7 @@ function readableMessages(ctx: QueryContext) {
   );
 }
 
-/** The newest runs first. Empty texts and a time of 0 narrow nothing. */
+/** Returns the newest runs first. Filters that are an empty text or 0 are ignored. */
 function runs(
   args: {
     readonly presetId?: string | undefined;

@@ -5,7 +5,10 @@ import { likeContainsPattern, type QueryContext } from "../tenant-query.ts";
 
 type Tables = SyncedSchema["tables"];
 
-/** One of the columns contains the text, in any letter case. A blank text lets every row pass. */
+/**
+ * Matches rows in which one of the columns contains the text, ignoring case. A blank text matches
+ * every row.
+ */
 export function matchesSearch<Table extends keyof Tables>(
   builder: ExpressionBuilder<Table, SyncedSchema>,
   search: string,
@@ -13,13 +16,13 @@ export function matchesSearch<Table extends keyof Tables>(
 ) {
   const pattern = likeContainsPattern(search);
   if (pattern === null) return builder.and();
-  // The library cannot tell a column's type while the table is open.
+  // TypeScript cannot infer the column's type while the table is a type parameter.
   return builder.or(
     ...columns.map((column) => builder.cmp(column as never, "ILIKE", pattern as never)),
   );
 }
 
-/** For `related("userAccess", …)`: only the rows that say what the caller may do. */
+/** For `related("userAccess", …)`: keeps only the rows about the calling user's own access. */
 export function ownAccessRows({ userId }: QueryContext) {
   return <Table extends keyof Tables, Row>(access: Query<Table, SyncedSchema, Row>) =>
     access.where("userId" as never, userId as never);

@@ -1,6 +1,6 @@
 /**
- * Named queries on repositories, datasets and warehouse connections, and on what waits for somebody:
- * warehouse work for the desktop, notifications and work items.
+ * Named queries on repositories, datasets and warehouse connections, and on pending work: warehouse
+ * requests to desktops, notifications and work items.
  */
 import type { ExpressionBuilder } from "@rocicorp/zero";
 import { z } from "zod";
@@ -97,7 +97,7 @@ export const desktopQueryRequests = {
     syncedQueryBuilder.desktopQueryRequests.where("status", "pending"),
   ),
 
-  /** Only what a desktop has claimed: nobody has to stop the rest. */
+  /** Only requests that a desktop has claimed. For the others there is no query to stop. */
   recentCanceledForOrg: defineTenantQuery(noArguments, () =>
     syncedQueryBuilder.desktopQueryRequests
       .where("status", "canceled")
@@ -151,7 +151,7 @@ export const workItems = {
     workItemsOf(ctx).where(isOpenChatOverrideReview).orderBy("createdAt", "desc").limit(100),
   ),
 
-  /** The subject is a column, whose id begins with the dataset's. */
+  /** The subject of such a review is a column. Its id begins with the id of the dataset. */
   openChatOverrideReviewsForDataset: defineTenantQuery(
     z.object({ datasetId: z.string() }),
     ({ args, ctx }) =>

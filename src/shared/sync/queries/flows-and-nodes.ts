@@ -232,7 +232,7 @@ function newestFirst<Row>(runs: Query<"nodeRuns", SyncedSchema, Row>) {
   return runs.orderBy("createdAt", "desc").orderBy("id", "desc");
 }
 
-/** The run's result is there to be read. */
+/** The run has succeeded, and its result is stored. */
 function isStored({ and, cmp }: ExpressionBuilder<"nodeRuns", SyncedSchema>) {
   return and(
     cmp("status", "succeeded"),

@@ -4,7 +4,7 @@ import { defineTenantQuery, shareScopeReadFilter, syncedQueryBuilder } from "../
 import { matchesSearch, ownAccessRows } from "./conditions.ts";
 import { noArguments, pageLimit } from "./query-arguments.ts";
 
-/** How many reports and how many agents come with a project itself. */
+/** How many reports, and how many agents, the project queries attach to a project. */
 const PROJECT_CHILD_LIMIT = 5;
 
 const projectPage = z.object({
@@ -165,13 +165,13 @@ export const projects = {
         .limit(args.limit),
   ),
 
-  /** Only for who may change them: the creator, and an admin for all projects. */
+  /** Finds the project only for users who may change its settings: its creator and admins. */
   shareSettings: defineTenantQuery(z.object({ projectId: z.string() }), ({ args, ctx }) => {
     const project = syncedQueryBuilder.projects
       .where("id", args.projectId)
       .related("userAccess", (access) => access.orderBy("userId", "asc"));
     if (!ctx.permissions.includes("org:product:write")) {
-      return project.where("createdBy", "").one(); // Nobody's project.
+      return project.where("createdBy", "").one(); // matches no project
     }
     return ctx.permissions.includes("org:admin:manage")
       ? project.one()

@@ -17,7 +17,7 @@ export const agents = syncedTable("agents", {
   mode: string().optional(),
   audience: string().optional(),
   planMode: string().optional(),
-  /** "public": other members see the chat among those of its preset. */
+  /** "public": other members see the chat in the chats of its preset. */
   visibility: string().optional(),
   /** "organization" or null: shared with the whole organisation. */
   shareScope: string().optional(),
@@ -87,7 +87,7 @@ export const agentPresets = syncedTable("agentPresets", {
   color: string().optional(),
   config: json().optional(),
   projectId: string().optional(),
-  /** Text, so "100" comes before "20". */
+  /** Sorted as text, so "100" comes before "20". */
   sortOrder: string().optional(),
   isActive: boolean().optional(),
   defaultIsActive: boolean().optional(),

@@ -1,11 +1,11 @@
-/** Automatic refresh: what is kept fresh, its jobs, and which nodes are stale. */
+/** Automatic refresh: subscriptions to what is kept fresh, their jobs, and the stale nodes. */
 import { boolean, json, number, string } from "@rocicorp/zero";
 import { syncedTable } from "../synced-table.ts";
 
 /**
- * Names its target in one of two forms. Rows of the current form have `targetKind` and `targetId`,
- * and for a report, flow or artifact also its own id column. Rows of the older form have only the
- * latter.
+ * A subscription names its target in one of two forms. The current form uses `targetKind` and
+ * `targetId`, and for a report, flow or artifact also `reportId`, `flowId` or `artifactId`. The
+ * older form uses only one of these three.
  */
 export const autorefreshSubscriptions = syncedTable("autorefreshSubscriptions", {
   id: string(),

@@ -1,4 +1,4 @@
-/** What belongs to an organisation as a whole. */
+/** The members, settings and statuses of an organisation. */
 import { boolean, string } from "@rocicorp/zero";
 import { syncedTable } from "../synced-table.ts";
 

@@ -1,4 +1,4 @@
-/** What belongs to one member of an organisation. */
+/** The data of one member of an organisation. */
 import { json, number, string } from "@rocicorp/zero";
 import { syncedTable } from "../synced-table.ts";
 
@@ -49,7 +49,7 @@ export const workItems = syncedTable("workItems", {
   outcome: string().optional(),
   subjectType: string(),
   subjectId: string(),
-  /** "user": the principal's id is a user's id. */
+  /** "user" if `assigneePrincipalId` is the id of a user. */
   assigneePrincipalType: string().optional(),
   assigneePrincipalId: string().optional(),
   createdByPrincipalType: string(),

@@ -19,15 +19,15 @@ export const analyticalDatabaseConfigs = syncedTable("analyticalDatabaseConfigs"
 }).primaryKey("id");
 
 /**
- * One row is one piece of warehouse work for the desktops of the organisation. They only read this
- * table: claims, results and failures go through the product's API.
+ * Each row is a request for warehouse work to the organisation's desktops. Desktops only read this
+ * table: they report claims, results and failures through the product's API.
  */
 export const desktopQueryRequests = syncedTable("desktopQueryRequests", {
   id: string(),
   databaseConfigId: string().optional(),
   /** "schema_scan", "query_execution", "connection_test" or "catalog_preview" */
   requestType: string(),
-  /** "pending": waiting for a desktop; "canceled": withdrawn by who asked for it. */
+  /** "pending": waiting for a desktop; "canceled": withdrawn by the requester. */
   status: string().optional(),
   requestParams: json().optional(),
   resultMetadata: json().optional(),

@@ -1,8 +1,11 @@
-/** The synced schema as PostgreSQL tables, in place of those of the product's own database. */
+/** Declares the synced tables in PostgreSQL, in place of the product's own database. */
 import { syncedSchema } from "../synced-schema.ts";
 import type { Table } from "../synced-table.ts";
 
-/** Ids are UUIDs, but for the keys of these tables and for these columns. */
+/**
+ * Ids are UUIDs, except the primary keys of the tables in `TEXT_KEYS` and the columns in
+ * `TEXT_IDS`.
+ */
 const TEXT_KEYS =
   /^(agentMessages|artifactElement|notificationItems|recentItems|userPreferences|workItems)/;
 const TEXT_IDS =
