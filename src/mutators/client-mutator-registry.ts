@@ -1,6 +1,6 @@
 /**
- * Every write to the synced data, as a client runs it. The desktop bundles this, so nothing that it
- * imports may load a database driver or the sync library's server entry.
+ * All mutators of the synced data, as a client runs them. The desktop's bundle contains this file,
+ * so its imports must not load a database driver or the sync library's server.
  */
 import { defineMutatorsWithType } from "@rocicorp/zero";
 import type { SyncedSchema } from "../shared/sync/synced-schema.ts";

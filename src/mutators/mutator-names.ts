@@ -5,7 +5,7 @@ export type MutatorName = {
   [Namespace in keyof Definitions]: `${Namespace}.${keyof Definitions[Namespace] & string}`;
 }[keyof Definitions];
 
-/** Each full name as key and value, so that code names a mutator through a constant. */
+/** Maps each full name to itself, so that code can name a mutator through a constant. */
 export const mutatorNames = Object.fromEntries(
   Object.entries(clientMutatorDefinitions)
     .flatMap(([namespace, mutators]) =>

@@ -1,16 +1,19 @@
-/** How long the client registry takes to build, and the two heaviest mutators among 200,000 node versions. */
+/**
+ * Measures how long it takes to build the client registry, and to run the two slowest mutators
+ * among 200,000 stored node versions.
+ */
 import { randomUUID } from "node:crypto";
 import type { Call } from "./testing/test-database.ts";
 
-// What the desktop has loaded anyway is not counted.
+// Loaded before the measurement, because the desktop has loaded these modules anyway.
 await Promise.all([import("effect"), import("../shared/sync/synced-queries.ts")]);
 await measure("building the client registry", 100, () => import("./client-mutator-registry.ts"));
 
 const { server, startTestDatabase } = await import("./testing/test-database.ts");
 const db = await startTestDatabase();
 
-// 20,000 nodes with ten versions each. The first 1,000 stand in 100 levels, each reading two nodes
-// of the level below; 200 others are drawn by a visualization each.
+// 20,000 nodes with ten versions each. The first 1,000 nodes form 100 levels, and each reads two
+// nodes of the level below. 200 other nodes are each drawn by a visualization.
 const id = (kind: string, number: string) => `md5('${kind}' || (${number}))::uuid`;
 const input = (number: string) =>
   `jsonb_build_object('role', 'data', 'nodeId', ${id("node", number)})`;

@@ -1,6 +1,7 @@
 /**
- * Every mutator is called on a workspace where it succeeds, and then once for each id in its
- * arguments with that of the same thing in another organisation.
+ * Tests that no mutator reaches another organisation's rows. Each mutator is called with arguments
+ * that succeed. Then it is called again for each id in the arguments, with this id replaced by that
+ * of the same item in the other organisation.
  */
 import { mustGetMutator } from "@rocicorp/zero";
 import { beforeAll, describe, expect, it } from "vitest";
@@ -317,7 +318,7 @@ const ctx: MutatorContext = {
   runtimeEligibility: { agentCreate: { [newAgentId]: eligible, [theirs(newAgentId)]: eligible } },
 };
 
-/** Statements over all tables. */
+/** SQL queries over all tables. */
 let rowsWritten: string;
 let rowCounts: string;
 beforeAll(async () => {
@@ -325,7 +326,7 @@ beforeAll(async () => {
     await db.insert(table, row);
     await db.insert(table, { ...theirs(row), organization_id: "theirs" });
   }
-  // So that they also have a row under each id that one of my calls is about to create.
+  // Gives the other organisation a row for each id that one of the calls is about to create.
   for (const call of CALLS.filter(
     ({ mutator }) => !/archive|restore|delete|remove|cancel|close|mark/i.test(mutator.mutatorName),
   )) {
@@ -342,7 +343,7 @@ beforeAll(async () => {
     ${tables.map(({ tablename }) => `(select count(*) from ${tablename})`).join("+")} as total`;
 });
 
-/** What the call would leave behind. It is rolled back either way. */
+/** Returns what the call would write, or its error. The transaction is always rolled back. */
 async function tryOut({ mutator, args }: Call, by = ctx) {
   const undo = new Error();
   let outcome:
@@ -411,7 +412,8 @@ describe("another organisation is out of reach", () => {
 
       const text = JSON.stringify(call.args);
       for (const { 0: id, index } of text.matchAll(new RegExp(`${MINE}[-0-9]{28}`, "g"))) {
-        // PostgreSQL also takes a UUID without its dashes. The ids of messages are texts.
+        // PostgreSQL also accepts a UUID without dashes. The ids of messages are texts, so this
+        // form is not tried for them.
         for (const foreign of [
           theirs(id),
           ...(/Leaf|createAgent/.test(name) ? [] : [theirs(id).replaceAll("-", "")]),
@@ -421,7 +423,8 @@ describe("another organisation is out of reach", () => {
           expect(outcome?.theirs ?? before.theirs).toBe(before.theirs);
           for (const { table, row } of outcome?.written ?? []) {
             expect({ table, ...row }).toMatchObject({ table, organization_id: "mine" });
-            // A report's text may name anything, as long as it is not pinned; and a text id without dashes is another id.
+            // A report's content may mention foreign ids, as long as they are not pinned. The row's
+            // own id may be a text, and then an id without dashes is simply another id.
             const links = {
               ...row,
               ...(table === "report_versions" && { content: null }),

@@ -1,4 +1,6 @@
-/** What the smaller namespaces do on the server beyond writing their arguments. */
+/**
+ * Tests what mutators of the smaller namespaces do on the server besides writing their arguments.
+ */
 import { randomUUID } from "node:crypto";
 import { describe, expect, it } from "vitest";
 import type { CreateAgentArgs } from "./agents/create-agent.ts";

@@ -1,4 +1,7 @@
-/** Every write to the synced data, as the sync server runs it: the client's, with some bodies replaced. */
+/**
+ * All mutators of the synced data, as the sync server runs them: the client's mutators, some of
+ * them replaced by the server's own.
+ */
 import { defineMutatorsWithType } from "@rocicorp/zero";
 import { Context, Effect, Layer } from "effect";
 import type { SyncedSchema } from "../shared/sync/synced-schema.ts";
@@ -19,7 +22,10 @@ export function serverMutatorOverrides(artifactElements: ArtifactElementMutators
   return { artifactElements, flows, projects, agents, admin, datasets, reports, workItems };
 }
 
-/** Takes plain definitions: with the leaves of a registry the merge overflows the stack. */
+/**
+ * `artifactElements` must be plain definitions: merging the mutators of a registry would overflow
+ * the stack.
+ */
 export function buildServerMutators(artifactElements: ArtifactElementMutators) {
   return defineMutatorsWithType<SyncedSchema>()(
     clientMutatorRegistry,

@@ -1,4 +1,4 @@
-/** Two people who change the same rows in the same instant, each in an order of their own. */
+/** Tests that concurrent changes to the same rows, in different orders, never deadlock. */
 import { randomUUID } from "node:crypto";
 import { expect, it } from "vitest";
 import { databaseForFile, failuresOf, storeNode, timestamp } from "./testing/fixtures.ts";
@@ -37,7 +37,10 @@ async function deleteNodes(): Promise<Call[]> {
   return [remove(ids), remove(ids.toReversed())];
 }
 
-/** The subagents' ids lie on both sides of their parent's, and both calls delete their recent items. */
+/**
+ * Some subagents have smaller ids than their parent, some larger ones, and the calls delete the
+ * same recent items.
+ */
 async function deleteChats(): Promise<Call[]> {
   const columns = { user_id: "me", archived_at: new Date(timestamp) };
   const parent = await db.insert("agents", columns);
@@ -48,7 +51,7 @@ async function deleteChats(): Promise<Call[]> {
   return [parent, ...children].map((agentId) => server.agents.deleteAgent({ agentId }));
 }
 
-/** Saving a report writes its links anew, and the deletion takes out the same ones. */
+/** Saving a report replaces its links, while the deletion removes the same links. */
 async function saveAndDeleteCharts(): Promise<Call[]> {
   const reportId = await db.insert("reports", { created_by: "me" });
   const visualizationIds = await times(async () => {
@@ -82,7 +85,7 @@ it.each(
 )("%s: two at once never wait for each other", async (_name, prepare) => {
   for (let round = 0; round < 8; round += 1) {
     const failures = await failuresOf((await prepare()).map((call) => db.run(call)));
-    // Who comes second may well find a chat gone.
+    // A later call may find that its chat is already deleted.
     expect(failures.filter((message) => !/^Agent .* not found$/.test(message))).toEqual([]);
   }
 });

@@ -1,4 +1,4 @@
-/** One change in two places: a real client, the real sync server, and the mutators on PostgreSQL behind it. */
+/** Tests mutators with a real client, the real sync server, and PostgreSQL behind it. */
 import { randomUUID } from "node:crypto";
 import { json } from "node:stream/consumers";
 import { type ReadonlyJSONValue, Zero, mustGetMutator, mustGetQuery } from "@rocicorp/zero";
@@ -28,7 +28,7 @@ it("shows a change at once, then the server's result, and takes back what the se
     Effect.provide(ServerMutators.ZeroServerMutators, ServerMutators.layer),
   );
 
-  // Mutations wait here until the test has seen what the client predicts.
+  // Mutations wait here on the server until the test has seen the client's own result.
   let gate = Promise.withResolvers<void>();
   const product = await loopbackServer(async (request, response) => {
     const { pathname, searchParams: query } = new URL(request.url!, "http://product");

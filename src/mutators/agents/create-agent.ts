@@ -1,4 +1,7 @@
-/** A new chat with its first messages. What runs it, and how it is reviewed, the server decides. */
+/**
+ * Creates a chat with its first messages. The server decides which runtime runs the chat, and how
+ * its result is reviewed.
+ */
 import type { ReadonlyJSONObject, ReadonlyJSONValue } from "@rocicorp/zero";
 import { Schema } from "effect";
 import { isPlainRecord } from "../../base/untyped-values.ts";
@@ -55,7 +58,7 @@ export const CreateAgentArgs = Schema.Struct({
   timestamp,
   isCodeIndexer: optionalBoolean,
   agentType: optionalOneOf("cli-agent", "local-agent", "code-indexer"),
-  // The rest is for the server's own decisions, and is not written.
+  // The following fields only help the server to decide. They are not stored.
   analyticalDatabaseId: optionalText,
   reportId: optionalText,
   modelOverride: optionalText,

@@ -1,4 +1,4 @@
-/** What goes with archiving, restoring and deleting a chat on the server, once its guard has passed. */
+/** Steps of archiving, restoring and deleting a chat on the server, after its guard has passed. */
 import { Effect } from "effect";
 import { tryServerStep } from "../framework/effectful-bodies.ts";
 import { findById, query } from "../framework/statements.ts";
@@ -15,7 +15,7 @@ export const readStatusColumn = Effect.fn("zero-mutators.agents.readStatusColumn
   return agent?.value ?? null;
 });
 
-/** The caller names the recent item, so it is marked only when it is one of this chat. */
+/** The caller chooses `recentItemId`, so the item is changed only if it belongs to this chat. */
 export function markRecentItemArchived(agentId: string, recentItemId: string) {
   return tryServerStep("Failed to archive recent item", (tx, { orgId }) =>
     query(
@@ -38,7 +38,7 @@ export const clearArchivedRecentItem = Effect.fn("zero-mutators.agents.clearArch
   },
 );
 
-/** `union` drops repeats, so parents that form a circle end too. */
+/** `union` drops duplicate rows, so the recursion ends even if parents form a cycle. */
 const WITH_TREE = `
   with recursive tree as (
     select id from agents where id = $1 and organization_id = $2
@@ -47,7 +47,10 @@ const WITH_TREE = `
     where child.organization_id = $2
   )`;
 
-/** Whoever deletes a chat or one of its subagents locks them in the same order, before anything else. */
+/**
+ * Locks a chat and all its subagents in the order of their ids. Must be the first step of a
+ * deletion, so that concurrent deletions cannot deadlock.
+ */
 export const lockTree = Effect.fn("zero-mutators.agents.lockTree")(function* (agentId: string) {
   yield* tryServerStep(`Failed to lock agent ${agentId}`, (tx, { orgId }) =>
     findById(
@@ -58,7 +61,10 @@ export const lockTree = Effect.fn("zero-mutators.agents.lockTree")(function* (ag
   );
 });
 
-/** Deletes the subagents at every depth, and the recent items of them and of the chat. The chat itself stays. */
+/**
+ * Deletes the subagents at every depth, and the recent items of the subagents and of the chat. Does
+ * not delete the chat itself.
+ */
 export const deleteDescendantsAndRecents = Effect.fn(
   "zero-mutators.agents.deleteDescendantsAndRecents",
 )(function* (agentId: string) {

@@ -1,4 +1,4 @@
-/** When a subscription is due, after its trigger mode or its schedule was set. */
+/** Computes when a subscription is next due, after a change of its trigger mode or schedule. */
 import { Schema } from "effect";
 import {
   type ScheduleConfig,
@@ -27,7 +27,7 @@ export interface StoredSchedule extends Schedule {
   readonly hasNextDueAt: boolean;
 }
 
-/** The columns of a new subscription. */
+/** Returns the schedule columns of a new subscription. */
 export function scheduleForInsert(args: ScheduleArgs) {
   const { triggerMode = "interval", timestamp } = args;
   const schedule = normalizedSchedule(args) ?? { scheduleConfig: null, intervalSeconds: null };
@@ -39,12 +39,12 @@ export function scheduleForInsert(args: ScheduleArgs) {
 }
 
 /**
- * The columns that change; undefined keeps one. A client does not have `stored`, and leaves the due
- * time to the server.
+ * Returns the columns that change. Undefined leaves a column as it is. A client has no `stored`
+ * schedule, and leaves the due time to the server.
  */
 export function scheduleForUpdate(args: ScheduleArgs, stored: StoredSchedule | undefined) {
   const schedule = normalizedSchedule(args);
-  // An interval would mean nothing to a subscription that only follows its data.
+  // A subscription that refreshes only on data changes would ignore the interval.
   const startsToTick =
     stored?.triggerMode === "data_change" && typeof schedule?.intervalSeconds === "number";
   const triggerMode = args.triggerMode ?? (startsToTick ? "interval" : undefined);
@@ -55,7 +55,10 @@ export function scheduleForUpdate(args: ScheduleArgs, stored: StoredSchedule | u
   };
 }
 
-/** Nothing when the arguments leave the schedule alone. A given configuration wins, also when it is null. */
+/**
+ * Returns undefined if the arguments do not change the schedule. `scheduleConfig` takes precedence
+ * over `intervalSeconds`, even if it is null.
+ */
 function normalizedSchedule({
   scheduleConfig,
   intervalSeconds,

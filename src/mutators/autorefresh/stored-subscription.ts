@@ -9,7 +9,10 @@ import {
 import { type StoredSchedule, TriggerMode } from "./schedule.ts";
 import { type TargetColumns, resolvePersistedAutorefreshTarget } from "./target.ts";
 
-/** The schedule of a subscription whose stored target the user has access to. Nothing in a client. */
+/**
+ * Returns the schedule of a subscription, or undefined in a client. Fails unless the user has
+ * access to the subscription's target.
+ */
 export async function loadAutorefreshSubscription(
   tx: MutatorTx,
   ctx: MutatorContext,

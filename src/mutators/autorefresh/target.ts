@@ -1,6 +1,6 @@
 /**
- * What a subscription refreshes. Arguments and stored rows name it by kind and id, or in the older
- * way by one of three columns, or both ways, which must then agree.
+ * Finds the target that a subscription refreshes. Arguments and stored rows name the target by kind
+ * and id, or in the older form by one of three columns. If they use both forms, the two must agree.
  */
 import { Schema } from "effect";
 import { AutorefreshSubscriptionAccessError } from "../guards/autorefresh.ts";
@@ -26,7 +26,7 @@ export interface TargetColumns<Kind = Given> extends LegacyColumns {
 
 const LEGACY_KINDS = ["report", "flow", "artifact"] as const;
 
-/** Empty when the arguments name no target. */
+/** Returns an empty object if the arguments name no target. */
 export function resolveAutorefreshTargetArgs(
   args: TargetColumns<typeof TargetKind.Type>,
 ): Partial<AutorefreshTarget> {

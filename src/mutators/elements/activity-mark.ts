@@ -3,7 +3,10 @@ import { artifactElementDocActivityUpsert } from "../../shared/elements/doc-acti
 import { type MutatorContext, requireServerTransaction } from "../../shared/mutator-environment.ts";
 import { inSavepoint, query } from "../framework/statements.ts";
 
-/** Notes on the server that the user edited the document. The edit is stored even when this fails. */
+/**
+ * Records on the server that the user has edited the document. A failure here is only logged, and
+ * the edit is stored all the same.
+ */
 export const markDocEdited = Effect.fn("zero-mutators.artifactElements.markDocEdited")(function* (
   { orgId, userId }: MutatorContext,
   docId: string,

@@ -1,6 +1,6 @@
 /**
- * The seven element writes on the app runtime's own tables, without permissions or checks. A
- * comment's anchor is reduced to its declared fields by the argument record.
+ * The seven element writes on the app runtime's own tables, without checks of permissions or of the
+ * document. Decoding the arguments drops undeclared fields of a comment's `target`.
  */
 import {
   type ReadonlyJSONObject,

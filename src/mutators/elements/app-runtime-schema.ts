@@ -1,4 +1,6 @@
-/** What the runtime of a K-app syncs for itself, apart from the product's tables, and its named queries. */
+/**
+ * The synced tables and named queries of the K-app runtime, which are separate from the product's.
+ */
 import {
   createBuilder,
   createSchema,

@@ -1,4 +1,7 @@
-/** The seven element writes on the synced tables: permitted, checked against the document, and noted. */
+/**
+ * The seven element writes on the synced tables. Each checks the user's permission. The server also
+ * checks the document, and records who has edited it.
+ */
 import type { ReadonlyJSONObject } from "@rocicorp/zero";
 import { Context, Effect, type Schema } from "effect";
 import {
@@ -78,7 +81,7 @@ export const artifactElementMutators = {
 };
 export type ArtifactElementMutators = typeof artifactElementMutators;
 
-/** The set that the server registry is built with. */
+/** The element mutators that the server's registry is built with. */
 export class ZeroArtifactElementMutators extends Context.Reference<ZeroArtifactElementMutators>()(
   "zero-mutators/ZeroArtifactElementMutators",
   { defaultValue: (): ArtifactElementMutators => artifactElementMutators },
@@ -96,7 +99,7 @@ function elementMutator<
       args: Args,
       ctx: MutatorContext,
     ) => Effect.Effect<unknown, Error, ZeroMutatorEnvironment>;
-    /** A comment is no edit of the document. */
+    /** Whether the write edits the document. A comment does not. */
     readonly isEdit: boolean;
   },
 ) {
@@ -124,14 +127,17 @@ function syncedStore({ mutate }: MutatorTx, { orgId: organizationId, userId }: M
     updateElement: (patch) => mutate.artifactElements.update(patch),
     upsertElement: (row) => mutate.artifactElements.upsert({ ...row, organizationId }),
     deleteElement: (key) => mutate.artifactElements.delete(key),
-    // Who commented, and when, is not the caller's to say.
+    // The caller chooses neither the author nor the time of a comment.
     insertComment: ({ createdAt: _createdAt, ...comment }) =>
       mutate.artifactElementComments.insert({ ...comment, authorId: userId, organizationId }),
     updateComment: (patch) => mutate.artifactElementComments.update(patch),
   });
 }
 
-/** The write names the comment by its id alone, while it was the document that got checked. */
+/**
+ * The write finds the comment by its id alone, so this checks that the comment belongs to the
+ * document that was checked.
+ */
 function requireCommentOfDoc(docId: string, commentId: string) {
   return tryServerStep("Failed to read the comment", (tx, { orgId }) =>
     hasRow(

@@ -1,4 +1,7 @@
-/** Bodies that are effects: they run under a span, and their guards find transaction and user themselves. */
+/**
+ * Mutator bodies that are effects. Each runs in a tracing span, and its guards get the transaction
+ * and the user from `ZeroMutatorEnvironment`.
+ */
 import { Effect, Schema } from "effect";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { runPromise } from "../../base/run-promise.ts";
@@ -46,7 +49,7 @@ export function permissionGatedMutator<Args, E>(
   );
 }
 
-/** Unlike the other guards, this one refuses in a client too. */
+/** Unlike the other guards, this one also checks in a client. */
 export function requireOrgPermission(permission: DecisionPermission) {
   return Effect.flatMap(ZeroMutatorEnvironment, ({ ctx }) =>
     ctx.permissions.includes(permission)
@@ -67,7 +70,7 @@ export class ZeroMutatorPermissionError extends Schema.TaggedError<ZeroMutatorPe
   }
 }
 
-/** A failure of the step becomes the cause of an error with this message. */
+/** Runs a step. If the step fails, its error becomes the cause of an error with this message. */
 export function tryMutatorStep<A>(message: string, step: () => Promise<A>) {
   return Effect.tryPromise({
     try: step,
@@ -75,7 +78,10 @@ export function tryMutatorStep<A>(message: string, step: () => Promise<A>) {
   });
 }
 
-/** The same for a step that needs the server. Its `refusals` reach the caller as they are. */
+/**
+ * Like `tryMutatorStep`, for a step that needs the server. Errors of the classes in `refusals` are
+ * passed on unchanged.
+ */
 export function tryServerStep<A, Refusal extends Error = never>(
   message: string,
   step: (tx: ServerTx, ctx: MutatorContext) => Promise<A>,

@@ -11,12 +11,15 @@ export const clearableText = Schema.optional(Schema.NullOr(text));
 export const optionalNumber = Schema.optional(Schema.Number);
 export const optionalBoolean = Schema.optional(Schema.Boolean);
 
-/** The caller's clock in milliseconds since the epoch, so that both runs write the same time. */
+/**
+ * The caller's time in milliseconds since the epoch. Client and server both store this time, so
+ * that their results agree.
+ */
 export const timestamp = Schema.Number;
 
-/** Unchecked: arguments travel as JSON, so whatever arrives is a JSON value. */
+/** Any JSON value. Needs no check, because arguments are sent as JSON. */
 export const anyValue: Schema.Schema<ReadonlyJSONValue> = Schema.Any;
-/** Any value, but one has to be given. */
+/** Like `anyValue`, but required. */
 export const givenValue = anyValue.pipe(
   Schema.filter((value) => value !== undefined, { message: () => "is missing" }),
 );

@@ -1,6 +1,7 @@
 /**
- * The sync library's table writers find a row by its key alone, and keys are the caller's to choose.
- * What stands here keeps a body on the server from taking somebody else's row for its own.
+ * The sync library's table writers find a row by its key alone, and the caller chooses the key. The
+ * functions here keep a mutator on the server from changing another organisation's row, or an
+ * existing row in place of a new one.
  */
 import {
   type MutatorTx,
@@ -14,7 +15,10 @@ import { hasRow } from "./statements.ts";
 export type TableName = keyof SyncedSchema["tables"];
 type Write = (row: Readonly<Record<string, unknown>>) => Promise<void>;
 
-/** Table writers for which a row of another organisation does not exist: writes to it change nothing. */
+/**
+ * Returns table writers that ignore rows of other organisations: a write to such a row does
+ * nothing.
+ */
 export function ownWriters(tx: ServerTx, orgId: string): ServerTx["mutate"] {
   const own = (name: TableName) => {
     const writer = tx.mutate[name] as unknown as Record<
@@ -44,8 +48,9 @@ export function ownWriters(tx: ServerTx, orgId: string): ServerTx["mutate"] {
 }
 
 /**
- * An insert skips an id that is in use. Call this right after it, outside any savepoint, wherever
- * the body goes on with the new row.
+ * Fails if the last insert did not create the row, because an insert silently skips an id that is
+ * in use. Call this right after the insert, outside any savepoint, if the mutator goes on to use
+ * the new row.
  */
 export async function requireCreated(
   tx: MutatorTx,
@@ -58,7 +63,7 @@ export async function requireCreated(
   }
 }
 
-/** The table's name as it stands in a statement. */
+/** Returns the table's name, quoted for use in SQL. */
 export function serverTable(name: TableName): string {
   const { serverName = name }: Table = syncedSchema.tables[name];
   return `"${serverName}"`;

@@ -1,10 +1,11 @@
 /**
- * SQL inside the server's transaction. That is one connection, so statements run one after the
- * other. JSON goes in as a text, `$1::text::jsonb`: the drivers disagree about `$1::jsonb`.
+ * Runs SQL inside the server's transaction, which has a single connection, so statements run one
+ * after the other. Pass JSON as text, with `$1::text::jsonb`: the drivers differ in how they handle
+ * `$1::jsonb`.
  */
 import type { ServerTx } from "../../shared/mutator-environment.ts";
 
-/** `Row` is the caller's word for what the statement selects. */
+/** `Row` is not checked: the caller declares what the statement selects. */
 export async function query<Row>(
   tx: ServerTx,
   text: string,
@@ -21,7 +22,7 @@ export async function hasRow(
   return (await query(tx, text, params)).length > 0;
 }
 
-/** The first row of a statement whose `$1` is a UUID. An id that is none finds nothing. */
+/** Returns the first row of a statement whose `$1` is a UUID, or undefined if the id is no UUID. */
 export async function findById<Row>(
   tx: ServerTx,
   text: string,
@@ -31,8 +32,8 @@ export async function findById<Row>(
 }
 
 /**
- * The rows of a statement that takes the organisation as `$1` and a list of UUIDs as `$2`. Ids out
- * of specs and content need not be UUIDs; such an id matches nothing, but would fail the statement.
+ * Returns the rows of a statement that takes the organisation as `$1` and a list of UUIDs as `$2`.
+ * Some ids in specs and content are no UUIDs. They would fail the statement, so they are left out.
  */
 export async function queryByIds<Row>(
   tx: ServerTx,
@@ -45,16 +46,17 @@ export async function queryByIds<Row>(
 }
 
 /**
- * Every spelling that PostgreSQL takes for a UUID. Were a guard to know only the usual one, an id
- * without its dashes would pass it and still find its row in the write that follows.
+ * Accepts every notation of a UUID that PostgreSQL accepts. If guards knew only the usual one, an
+ * id without dashes would pass them unchecked, and the write that follows would still find its row.
  */
 export function isUuid(id: string): boolean {
   return /^([0-9a-f]{4}-?){7}[0-9a-f]{4}$/i.test(id.replace(/^\{(.*)\}$/, "$1"));
 }
 
 /**
- * Runs a step whose failure must not cost the mutation: PostgreSQL would refuse every later
- * statement. The step must not run statements side by side, or one goes on after the rollback.
+ * Runs a step that may fail without failing the whole mutation: without a savepoint, PostgreSQL
+ * would refuse every later statement. The step must not run statements concurrently, because one of
+ * them could still run after the rollback.
  */
 export async function inSavepoint<A>(tx: ServerTx, step: () => Promise<A>): Promise<A> {
   await query(tx, "savepoint step", []);

@@ -1,8 +1,8 @@
 import { isObjectRecord } from "../../base/untyped-values.ts";
 
 /**
- * PostgreSQL stores neither a NUL nor half a character, and refuses the whole write for one. What a
- * person pasted must not make a report unsaveable, so the first is dropped and the second replaced.
+ * Removes NUL characters and replaces unpaired surrogates in all texts. PostgreSQL refuses a write
+ * that contains one, and a pasted text must not make a report impossible to save.
  */
 export function withStorableTexts(value: unknown): unknown {
   if (typeof value === "string") return value.replaceAll("\0", "").toWellFormed();

@@ -1,4 +1,7 @@
-/** Who may change a preset, and start a chat from it. In a client these guards pass. */
+/**
+ * Guards that decide who may change a preset, and who may start a chat from it. They check only on
+ * the server, and always pass in a client.
+ */
 import { Schema } from "effect";
 import type { MutatorContext, MutatorTx } from "../../shared/mutator-environment.ts";
 import { findById } from "../framework/statements.ts";
@@ -43,7 +46,7 @@ export async function requireAgentPresetAccess(
   }
 }
 
-/** Passes without a preset. */
+/** Passes if there is no preset. */
 export async function requirePresetInOrg(
   tx: MutatorTx,
   ctx: MutatorContext,

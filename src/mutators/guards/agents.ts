@@ -1,4 +1,7 @@
-/** Who may change a chat, and who may archive, restore and delete it. For the server only. */
+/**
+ * Guards that decide who may change, archive, restore and delete a chat. They run only on the
+ * server.
+ */
 import { Effect, Schema } from "effect";
 import {
   ZeroMutatorEnvironment,
@@ -33,7 +36,7 @@ export const requireAccess = Effect.fn("zero-mutators.agents.requireAccess")(fun
   }
 });
 
-/** Locks the chat. */
+/** Also locks the chat until the transaction ends. */
 export const requireLifecycleAuthority = Effect.fn(
   "zero-mutators.agents.requireLifecycleAuthority",
 )(function* (agentId: string, action: ChatAction) {

@@ -1,4 +1,7 @@
-/** Who may have something refreshed automatically. In a client this guard passes. */
+/**
+ * Decides who may set up an automatic refresh. This guard checks only on the server, and always
+ * passes in a client.
+ */
 import { Schema } from "effect";
 import type { MutatorContext, MutatorTx } from "../../shared/mutator-environment.ts";
 import { findById } from "../framework/statements.ts";

@@ -1,4 +1,7 @@
-/** Who may archive, unarchive and delete a warehouse connection. For the server only. */
+/**
+ * Guards that decide who may archive, unarchive and delete a warehouse connection. They run only on
+ * the server.
+ */
 import { Effect, Schema } from "effect";
 import {
   ZeroMutatorEnvironment,
@@ -13,11 +16,11 @@ import { recordAuthorityOverride } from "./override-audit.ts";
 export interface GuardedConnection {
   readonly isDefault: boolean | null;
   readonly archivedAt: Date | null;
-  /** Null: the connection is everybody's. */
+  /** Null if the connection belongs to all members. */
   readonly userId: string | null;
 }
 
-/** Locks the connection, so that it is not deleted on the strength of a state that it has just left. */
+/** Also locks the connection, so that its state cannot change between the check and the write. */
 export const loadConfigForGuard = Effect.fn("zero-mutators.org.loadConfigForGuard")(function* (
   configId: string,
 ) {
@@ -66,7 +69,7 @@ export const requireConnectionLifecycleAuthority = Effect.fn(
   }
 });
 
-/** Here no administrator can act in the owner's place. */
+/** Administrators cannot act in place of the owner here. */
 export function requireConnectionOwner(
   config: GuardedConnection,
   userId: string,

@@ -1,6 +1,6 @@
 /**
- * Keeps a new row from pointing at another organisation's. An id that nobody has passes: many are
- * names without a row, and where a row is needed, the database's own keys see to it.
+ * Keeps mutators from storing ids of another organisation's rows. An id without any row passes:
+ * many ids are just names, and where a row is required, the database's foreign keys check it.
  */
 import {
   type MutatorContext,
@@ -26,7 +26,7 @@ const TARGETS = {
 } satisfies Partial<Record<TableName, string>>;
 type TargetTable = keyof typeof TARGETS;
 
-/** For each table, the ids that a mutation is about to store; whatever is no text is passed over. */
+/** The ids that a mutation is about to store, by table. Values that are not texts are ignored. */
 export type LinkTargets = { readonly [Name in TargetTable]?: readonly unknown[] };
 
 export async function rejectForeignTargets(
@@ -56,7 +56,7 @@ export async function rejectForeignTargets(
   }
 }
 
-/** The nodes that specs read or relate to, and their connections. */
+/** Returns the nodes and connections that the specs refer to. */
 export function specTargets(...specs: readonly NodeSpec[]): LinkTargets {
   const inputs = specs.flatMap((spec) => spec.inputs).filter(isNodeInput);
   return {
@@ -68,7 +68,7 @@ export function specTargets(...specs: readonly NodeSpec[]): LinkTargets {
   };
 }
 
-/** Reports have a guard of their own; the types that are missing here have no synced table. */
+/** Item types without an entry have no synced table, except reports, which have their own guard. */
 const ITEM_TABLES: Readonly<Record<string, TargetTable>> = {
   agent: "agents",
   artifact: "artifacts",
@@ -80,7 +80,7 @@ const ITEM_TABLES: Readonly<Record<string, TargetTable>> = {
   repository: "repositories",
 };
 
-/** The target of a favorite, a recent item or a project's context link. */
+/** Returns the target of a favorite, a recent item or a project's context link. */
 export function itemTarget(itemType: string, itemId: string): LinkTargets {
   const table = ITEM_TABLES[itemType];
   return table ? { [table]: [itemId] } : {};

@@ -44,7 +44,7 @@ describe("refusals", async () => {
   const openNode = (await storeNode(db, { kind: "local_query" })).nodeId;
   const PRIVATE = "Private nodes cannot be mutated through this mutation";
 
-  // The last column says whether the caller is told that it lacks the authority.
+  // The last column says whether the error details report a missing authorization.
   it.each<[string, MutatorContext, string, (id: string) => Call, boolean]>([
     ["Report access denied", COLLEAGUE, await report(), renameReport, true],
     ["Report access denied", ME, "no-uuid", renameReport, true],

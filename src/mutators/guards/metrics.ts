@@ -1,12 +1,12 @@
-/** Puts the changes of one metric in a row. */
+/** Makes concurrent changes of a metric wait for each other. */
 import { Schema } from "effect";
 import { nextVersionTimestampMs } from "../../shared/metrics/metric-version-time.ts";
 import type { MutatorContext, MutatorTx } from "../../shared/mutator-environment.ts";
 import { findById } from "../framework/statements.ts";
 
 /**
- * Locks the metric and gives the time for its change. On the server that is later than every stored
- * one, whatever the clocks say; in a client it is the caller's.
+ * Locks the metric and returns the time for its change. On the server, this time is later than the
+ * stored ones, even if clocks disagree. In a client, it is the caller's time.
  */
 export async function lockMetricForUpdate(
   tx: MutatorTx,
@@ -21,7 +21,7 @@ export async function lockMetricForUpdate(
   if (!(await findById(tx, `select 1 from ${metric} for update`, [metricId, ctx.orgId]))) {
     throw new MetricMutationTargetError({ message: `Metric ${metricId} not found`, metricId });
   }
-  // Only a statement that starts after the lock sees the version that its last holder wrote.
+  // A separate statement, because only one that starts after the lock sees the newest version.
   const times = await findById<{ metricMs: number; versionMs: number | null }>(
     tx,
     `select coalesce(extract(epoch from m.updated_at) * 1000, 0)::double precision as "metricMs",

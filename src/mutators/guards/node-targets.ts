@@ -1,4 +1,7 @@
-/** Nodes that ordinary mutators must leave alone: private ones, Data Models and the rows of automation scripts. */
+/**
+ * Guards for nodes that ordinary mutators must not change or run: private nodes, Data Models, and
+ * nodes whose rows an automation's script produces.
+ */
 import { Schema } from "effect";
 import {
   type MutatorContext,
@@ -48,7 +51,10 @@ export async function rejectDataModelTargets(
   }
 }
 
-/** Those of the ids, spelled as they were given, whose rows only an automation's script produces. */
+/**
+ * Returns those of the ids whose rows only an automation's script produces, in the caller's
+ * notation.
+ */
 export async function automationScriptVersionIds(
   tx: ServerTx,
   targets: { readonly versionIds: readonly string[]; readonly organizationId: string },

@@ -1,6 +1,6 @@
 /**
- * The audit row of an administrator who acts in the owner's place. It is written in the mutator's
- * own transaction, so it exists only if the change does.
+ * Records that an administrator has acted in place of the owner. The record is written in the
+ * mutator's own transaction, so it exists only if the change does.
  */
 import type { MutatorContext, ServerTx } from "../../shared/mutator-environment.ts";
 import { ADMIN_AUTHORITY_OVERRIDDEN } from "../../shared/permissions.ts";

@@ -1,4 +1,7 @@
-/** Who may see and change a project and what hangs on it. In a client these guards pass and give nothing. */
+/**
+ * Guards that decide who may see and change a project, its home and its context links. They check
+ * only on the server. In a client they always pass and return nothing.
+ */
 import { Schema } from "effect";
 import {
   type MutatorContext,
@@ -19,7 +22,7 @@ import { recordAuthorityOverride } from "./override-audit.ts";
 import { authorizationDenied, decisionFields, flaggedDetails, refusalOf } from "./refusals.ts";
 import { requireReportAccess } from "./reports.ts";
 
-/** Passes without a project. */
+/** Passes if there is no project. */
 export async function requireProjectVisible(
   tx: MutatorTx,
   ctx: MutatorContext,
@@ -43,7 +46,7 @@ export async function requireProjectVisible(
   }
 }
 
-/** Locks the project. */
+/** Also locks the project until the transaction ends. */
 export async function requireProjectEditAuthority(
   tx: MutatorTx,
   ctx: MutatorContext,
@@ -63,7 +66,7 @@ export async function requireProjectEditAuthority(
   return project;
 }
 
-/** Locks the project. */
+/** Also locks the project until the transaction ends. */
 export async function requireProjectLifecycleAuthority(
   tx: MutatorTx,
   ctx: MutatorContext,
@@ -138,7 +141,10 @@ async function enforce(
   }
 }
 
-/** Whether the artifact may become a project's home; a shared lock keeps it so. Null clears the home. */
+/**
+ * Fails unless the artifact may become a project's home. Also locks the artifact, so that it stays
+ * available until the transaction ends. Null removes the home.
+ */
 export async function requireAvailableHome(
   tx: MutatorTx,
   ctx: MutatorContext,
@@ -172,7 +178,7 @@ export async function requireAvailableHome(
   }
 }
 
-/** Locks the link. One to a report is changed only by those who may edit the report. */
+/** Also locks the link. A link to a report may be changed only by users who may edit the report. */
 export async function requireContextLinkAccess(
   tx: MutatorTx,
   ctx: MutatorContext,

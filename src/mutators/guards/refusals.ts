@@ -1,9 +1,11 @@
-/** What the errors of the guards have in common. */
+/** The fields and details that errors of several guards share. */
 import { Schema } from "effect";
 import { authorizationDeniedDetails } from "../../shared/mutator-environment.ts";
 import type { AuthorityDecision } from "../../shared/permissions.ts";
 
-/** For errors that stand both for a missing right and for a row that is wrong in itself. */
+/**
+ * Set on errors that mean a missing permission. Without it, the same error means an invalid row.
+ */
 export const authorizationDenied = Schema.optional(Schema.Boolean);
 
 export function flaggedDetails(error: {
@@ -13,7 +15,7 @@ export function flaggedDetails(error: {
   return error.authorizationDenied ? authorizationDeniedDetails(error._tag) : { name: error._tag };
 }
 
-/** The fields of an error that passes on a decision. */
+/** The fields of an error that reports an `AuthorityDecision`. */
 export const decisionFields = {
   message: Schema.String,
   reason: Schema.Literal("not_found", "forbidden", "state_conflict"),

@@ -1,4 +1,7 @@
-/** Who may see, edit, archive and restore a report. In a client these guards pass and give nothing. */
+/**
+ * Guards that decide who may see, edit, archive and restore a report. They check only on the
+ * server. In a client they always pass and return nothing.
+ */
 import { Schema } from "effect";
 import {
   type MutatorContext,
@@ -35,8 +38,8 @@ export interface GuardedReport extends ReportSharing {
   readonly currentVersionLockfile: unknown;
   readonly currentVersionCreatedBy: string | null;
   /**
-   * The colleague's draft on which the current one was begun. Nothing when several versions have its number,
-   * as after a restored version.
+   * The colleague's draft from which the current draft was started. Null if several versions have
+   * the number of that draft, as after a restored version.
    */
   readonly colleaguesDraftId: string | null;
 }
@@ -59,7 +62,8 @@ export async function requireReportAccess(
     return undefined;
   }
   if (lock) {
-    // A statement of its own: one that had to wait would join the new report with the old version.
+    // A separate statement. A single one that had to wait for the lock would join the new report
+    // with the old version.
     await findById(tx, "select 1 from reports where id = $1 and organization_id = $2 for update", [
       reportId,
       ctx.orgId,
@@ -95,7 +99,7 @@ interface ReportLifecycle extends ReportSharing {
   readonly preArchiveStatus: string | null;
 }
 
-/** Locks the report. */
+/** Also locks the report until the transaction ends. */
 export async function requireReportLifecycleAuthority(
   tx: MutatorTx,
   ctx: MutatorContext,

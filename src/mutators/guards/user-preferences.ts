@@ -1,4 +1,7 @@
-/** Preferences are changed only by their user. For the server only. */
+/**
+ * Decides who may change preferences: only the user that they belong to. This guard runs only on
+ * the server.
+ */
 import { Effect, Schema } from "effect";
 import {
   ZeroMutatorEnvironment,

@@ -1,4 +1,7 @@
-/** A visualization's version is changed in place only by whoever made it. For the server only. */
+/**
+ * Decides who may change a visualization's version in place: only its author. This guard runs only
+ * on the server.
+ */
 import { Effect, Schema } from "effect";
 import {
   ZeroMutatorEnvironment,

@@ -1,4 +1,4 @@
-/** What the server makes of a metric's configuration before it stores it. */
+/** Prepares a metric's configuration on the server before it is stored. */
 import type { ReadonlyJSONValue } from "@rocicorp/zero";
 import { Schema } from "effect";
 import {
@@ -10,7 +10,10 @@ import type { MutatorContext, ServerTx } from "../../shared/mutator-environment.
 import { findById } from "../framework/statements.ts";
 import { rejectForeignTargets } from "../guards/foreign-targets.ts";
 
-/** The configuration as it is stored, and the connection: that of the source node, whatever the caller says. */
+/**
+ * Returns the configuration in its stored form, and the connection of its source node. The
+ * connection that the caller names is ignored.
+ */
 export async function resolveLegacyMetricSave(tx: ServerTx, ctx: MutatorContext, config: unknown) {
   const writable = WritableMetricConfigV2.safeParse(config);
   if (!writable.success) {

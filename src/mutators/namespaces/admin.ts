@@ -1,4 +1,4 @@
-/** Warehouse connections, as a client predicts their changes. The server replaces all three. */
+/** Mutators of warehouse connections, as a client runs them. The server replaces all three. */
 import { Schema } from "effect";
 import { defineMutator } from "../framework/define-mutator.ts";
 import { text, timestamp } from "../framework/fields.ts";

@@ -1,4 +1,7 @@
-/** The presets that chats start from. Users make and change only those of the category "custom". */
+/**
+ * Mutators of the presets that chats start from. Users can create and change only presets of the
+ * category "custom".
+ */
 import { Schema } from "effect";
 import { defineMutator } from "../framework/define-mutator.ts";
 import { anyValue, clearableText, nonEmptyText, text, timestamp } from "../framework/fields.ts";

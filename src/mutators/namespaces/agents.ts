@@ -1,4 +1,7 @@
-/** Chats, which are stored as agents. The server replaces all of these but the creation. */
+/**
+ * Mutators of chats, which are stored as agents. The server replaces all of them except
+ * `createAgent`.
+ */
 import { Schema } from "effect";
 import { CreateAgentArgs, createAgent } from "../agents/create-agent.ts";
 import { type Mutation, defineMutator } from "../framework/define-mutator.ts";

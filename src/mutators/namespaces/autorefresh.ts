@@ -1,4 +1,7 @@
-/** Subscriptions that keep something refreshed. One keeps its target for life, and is never removed. */
+/**
+ * Mutators of subscriptions to automatic refreshes. A subscription never changes its target, and
+ * its row is never removed.
+ */
 import { Schema } from "effect";
 import { ScheduleConfigSchema } from "../../shared/refresh-schedule.ts";
 import { TriggerMode, scheduleForInsert, scheduleForUpdate } from "../autorefresh/schedule.ts";
@@ -73,7 +76,7 @@ export const autorefresh = {
     },
   ),
 
-  /** The row stays, without a schedule, ready to be given one again. */
+  /** Keeps the row, but without a schedule. A new schedule can be set later. */
   deleteSubscription: defineMutator(
     Schema.Struct({ subscriptionId: text, targetKind: TargetKind, timestamp }),
     async ({ tx, args, ctx }) => {

@@ -8,7 +8,7 @@ export const DatasetAccessArgs = Schema.Struct({
 });
 
 export const datasets = {
-  /** What a dataset inherits, only the server can tell. */
+  /** A client cannot know which access a dataset inherits, so only the server sets it. */
   updateDatasetAccess: defineMutator(DatasetAccessArgs, ({ tx, args: { datasetId: id, mode } }) =>
     tx.mutate.datasets.update(
       mode === "inherit"

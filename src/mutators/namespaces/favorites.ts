@@ -1,4 +1,7 @@
-/** A user's favorites. Organisation and user are part of their key, so nobody reaches another's. */
+/**
+ * Mutators of a user's favorites. The organisation and the user are part of a favorite's key, so
+ * users can change only their own.
+ */
 import { Schema } from "effect";
 import type { MutatorContext } from "../../shared/mutator-environment.ts";
 import { defineMutator } from "../framework/define-mutator.ts";

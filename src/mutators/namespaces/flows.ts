@@ -1,4 +1,4 @@
-/** Nodes and their runs, as a client predicts them. The server replaces every one of these. */
+/** Mutators of nodes and their runs, as a client runs them. The server replaces all of them. */
 import { Schema } from "effect";
 import { type Mutation, defineMutator } from "../framework/define-mutator.ts";
 import { text, texts, timestamp } from "../framework/fields.ts";
@@ -31,8 +31,9 @@ export const DeleteNodeCascadeArgs = Schema.Struct({
 });
 
 /**
- * Nodes and visualizations are only archived: older report versions still show them. Of two people
- * who delete the same rows, each takes them in the order of their ids, or both would wait for ever.
+ * Archives nodes and visualizations instead of deleting them, because older report versions still
+ * show them. Changes the rows in the order of their ids: otherwise two concurrent deletions could
+ * deadlock.
  */
 export async function deleteNodeCascade({ tx, args }: Mutation<typeof DeleteNodeCascadeArgs.Type>) {
   const archived = { archived: true, updatedAt: args.timestamp };

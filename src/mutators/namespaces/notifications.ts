@@ -1,6 +1,7 @@
 /**
- * What the user has seen. A client holds only some of the rows and marks at most one. The server
- * marks all with one statement, whose condition on the status makes a repeated call change nothing.
+ * Mutators that mark notifications as seen or unseen. A client has only some of the rows, and
+ * changes at most one. The server changes all rows with one statement. Its condition on the status
+ * makes a repeated call change nothing.
  */
 import { Schema } from "effect";
 import type { MutatorContext, ServerTx } from "../../shared/mutator-environment.ts";

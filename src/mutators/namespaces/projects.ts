@@ -1,4 +1,6 @@
-/** Projects: who is in them, and the reports, chats, presets and context that they group. */
+/**
+ * Mutators of projects: their members, and the reports, chats, presets and context links in them.
+ */
 import { Schema } from "effect";
 import { type Mutation, defineMutator } from "../framework/define-mutator.ts";
 import { clearableText, nonEmptyText, text, texts, timestamp } from "../framework/fields.ts";
@@ -15,7 +17,7 @@ import {
 import { requireReportAccess } from "../guards/reports.ts";
 
 const ProjectArgs = Schema.Struct({ projectId: text });
-/** Null moves an item out of every project. */
+/** Null removes the item from its project. */
 const moveFields = { projectId: Schema.NullOr(text), timestamp };
 
 export const SetAgentProjectArgs = Schema.Struct({ agentId: text, ...moveFields });
@@ -72,7 +74,10 @@ export const projects = {
     Schema.Struct({
       projectId: text,
       shareScope: Schema.Literal("private", "organization"),
-      /** The member rows that the client holds. The server removes all there are. */
+      /**
+       * The ids of the member rows that the client knows. The server removes all stored ones
+       * instead.
+       */
       previousMemberIds: texts,
       members: Schema.Array(Schema.Struct({ id: text, memberUserId: text })),
       timestamp,
@@ -133,7 +138,7 @@ export const projects = {
       orderedProjects: Schema.Array(Schema.Struct({ projectId: text, sortOrder: Schema.Number })),
     }),
     async ({ tx, args, ctx }) => {
-      // In one order for everybody, so that two who sort at once do not wait for each other.
+      // Locks the projects in the order of their ids, so that concurrent calls cannot deadlock.
       const projects = args.orderedProjects.toSorted((a, b) =>
         a.projectId < b.projectId ? -1 : 1,
       );

@@ -8,7 +8,7 @@ const ReportArgs = Schema.Struct({ reportId: text, timestamp });
 
 export const RefreshReportArgs = Schema.Struct({
   ...ReportArgs.fields,
-  /** Accepted, and not used. */
+  /** Accepted, but not used. */
   parameterValues: Schema.optional(anyValues),
 });
 

@@ -1,4 +1,7 @@
-/** Automation triggers. Only their arguments are checked here: the product acts on them elsewhere. */
+/**
+ * Mutators of automation triggers. They only check their arguments: the product makes the changes
+ * elsewhere.
+ */
 import { Schema } from "effect";
 import { defineMutator } from "../framework/define-mutator.ts";
 import {

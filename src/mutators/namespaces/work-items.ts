@@ -1,4 +1,4 @@
-/** Tasks that wait for a person. */
+/** Mutators that close tasks which wait for a user. */
 import { Schema } from "effect";
 import { defineMutator } from "../framework/define-mutator.ts";
 import { nonEmptyText } from "../framework/fields.ts";
@@ -24,7 +24,10 @@ export const workItems = {
   rejectAgentEmailSendRequest: predictedClose("rejected"),
 };
 
-/** Writes nothing on the server: the product closes the task when it has done what was decided. */
+/**
+ * Closes the task only in the client. The product closes the stored task after it has carried out
+ * the decision.
+ */
 function predictedClose(outcome: "approved" | "rejected") {
   return defineMutator(WorkItemArgs, async ({ tx, args }) => {
     if (tx.location === "client") {

@@ -1,6 +1,6 @@
 import { sha256Hex } from "../../base/hashing.ts";
 
-/** Taken over the fields in their given order, so whoever builds a spec must keep to one. */
+/** The hash depends on the order of the fields, so code that builds specs must keep that order. */
 export function contentHashOf(spec: unknown): string {
   return sha256Hex(JSON.stringify(spec));
 }

@@ -1,4 +1,7 @@
-/** The specs that new nodes start with. Their fields stand in the order that the content hash is taken in. */
+/**
+ * Builds the specs of new nodes. Their fields must keep this order, because the content hash
+ * depends on it.
+ */
 import { Schema } from "effect";
 import type { NodeSpec } from "../../shared/nodes/node-spec.ts";
 import { TransformOptionsSchema } from "../../shared/nodes/transform-options.ts";

@@ -1,4 +1,4 @@
-/** The rows that a new node, a new version and a queued run consist of. */
+/** Inserts the rows of a new node, a new version and a queued run. */
 import type { ReadonlyJSONValue } from "@rocicorp/zero";
 import type { MutatorContext } from "../../shared/mutator-environment.ts";
 import { writableDagNodeType } from "../../shared/node-kinds.ts";
@@ -18,7 +18,7 @@ export interface NewNode extends Timed {
   readonly description?: string | undefined;
 }
 
-/** A node with its first version. */
+/** Inserts a node with its first version. */
 export async function insertNode(mutation: Mutation<NewNode>, spec: NodeSpec): Promise<void> {
   const { tx, args, ctx } = mutation;
   const { nodeId, versionId, flowId, name, description = null, timestamp } = args;
@@ -36,7 +36,7 @@ export async function insertNode(mutation: Mutation<NewNode>, spec: NodeSpec): P
   await insertLatestVersion(mutation, { id: versionId, nodeId, versionOrdinal: 1, spec });
 }
 
-/** A draft that becomes the node's latest version. */
+/** Inserts a draft and makes it the node's latest version. */
 export async function insertLatestVersion(
   { tx, args, ctx }: Mutation<Timed>,
   version: {
@@ -63,8 +63,8 @@ export async function insertLatestVersion(
 }
 
 /**
- * A client also shows the run on its version. The server leaves those columns to whoever executes
- * the run.
+ * A client also shows the run on its version. The server leaves those columns to the part of the
+ * product that executes the run.
  */
 export async function insertQueuedRun(
   { tx, args, ctx }: Mutation<Timed>,

@@ -1,4 +1,4 @@
-/** The two ways to a queued run: with a new flow around a query, and on a node that exists. */
+/** Queues a run in one of two ways: for a query in a new flow, or for an existing node. */
 import { Schema } from "effect";
 import { ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
 import {
@@ -63,20 +63,20 @@ export async function insertFlowWithQueryNode(
 export const ExecuteNodeArgs = Schema.Struct({
   ...runFields,
   parameterValues: Schema.optional(anyValues),
-  /** With the next three fields: the node is to run with this SQL, in a new version. */
+  /** Together with the next three fields: runs the node with this SQL, in a new version. */
   sql: optionalText,
   newVersionId: optionalText,
   currentSpec: Schema.optional(anyValue),
   versionOrdinal: optionalNumber,
   analyticalDatabaseConfigId: optionalText,
-  /** Accepted, and not used. */
+  /** Accepted, but not used. */
   invalidateUpstream: optionalBoolean,
   upstreamRuns: Schema.optional(Schema.Array(Schema.Struct(runFields))),
   timestamp,
 });
 export type ExecuteNodeArgs = typeof ExecuteNodeArgs.Type;
 
-/** A run that `metadataByRunId` does not know gets a provisional key. */
+/** Runs that are missing in `metadataByRunId` get a provisional cache key. */
 export async function queueNodeExecution(
   mutation: Mutation<ExecuteNodeArgs>,
   metadataByRunId?: ReadonlyMap<string, NodeRunCacheMetadata>,

@@ -1,4 +1,4 @@
-/** The key under which a queued run is filed: the identity of the data that it will produce. */
+/** Computes the cache key of a queued run: the identity of the data that the run will produce. */
 import type { ServerTx } from "../../shared/mutator-environment.ts";
 import { computeNodeCacheKey, renderNodeContent } from "../../shared/nodes/node-cache-key.ts";
 import {
@@ -28,7 +28,7 @@ export interface NodeRunCacheMetadata {
   readonly upstreamInputs: readonly UpstreamInput[];
 }
 
-/** The best key that can be had without the database. */
+/** Returns the best cache key that can be computed without the database. */
 export function provisionalNodeCacheKey(request: {
   readonly nodeId: string;
   readonly spec: NodeSpec;
@@ -46,7 +46,10 @@ export function provisionalNodeCacheKey(request: {
     : nodeDataIdentity(content);
 }
 
-/** By run id. The runs of one call share most of their graph, so it is read once for all. */
+/**
+ * Returns the metadata by run id. The graph is read only once, because the runs of one call share
+ * most of it.
+ */
 export async function computeNodeRunCacheMetadata(
   tx: ServerTx,
   orgId: string,
@@ -72,7 +75,10 @@ export async function computeNodeRunCacheMetadata(
   return byRunId;
 }
 
-/** One statement for each level of the graph. No node is read twice, so cycles end. */
+/**
+ * Loads all upstream nodes, with one statement for each level of the graph. No node is read twice,
+ * so cycles end.
+ */
 export async function loadTransitiveNodeSummaries(
   tx: ServerTx,
   orgId: string,
@@ -99,7 +105,7 @@ export async function loadTransitiveNodeSummaries(
   return summaries;
 }
 
-/** By node id. A node without a stored result has none. */
+/** Returns the data versions by node id. Nodes without a stored result are left out. */
 export async function loadDependencyDataVersions(
   tx: ServerTx,
   orgId: string,
@@ -124,7 +130,7 @@ export async function loadDependencyDataVersions(
   );
 }
 
-/** In the order of the node ids. */
+/** Returns the newest stored results of the direct upstream nodes, in the order of the node ids. */
 export function latestUpstreamParquetRuns(
   tx: ServerTx,
   orgId: string,

@@ -1,4 +1,4 @@
-/** What the server has stored about the node versions that a caller wants to run. */
+/** Reads and checks the stored node versions that a caller wants to run. */
 import { type ServerTx, ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";
 import {
   archivedConnectionMessage,
@@ -12,7 +12,10 @@ export interface NodeVersionRef {
   readonly versionId: string;
 }
 
-/** Fails unless the organisation has this version of this node. Nothing when the version has no spec. */
+/**
+ * Returns the version's spec, or undefined if it has none. Fails unless the version belongs to this
+ * node and this organisation.
+ */
 export async function loadNodeVersionSpec(
   tx: ServerTx,
   orgId: string,

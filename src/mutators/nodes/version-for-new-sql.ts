@@ -1,6 +1,7 @@
 /**
- * The new version that a node gets when it is run with other SQL. The order of the fields in the
- * specs here is not that of a created node; stored content hashes rely on both.
+ * Builds the new version that a node gets when it is run with other SQL. The specs here order their
+ * fields differently from those of new nodes. Both orders must stay, because stored content hashes
+ * depend on them.
  */
 import { isPlainRecord, stringOrNull } from "../../base/untyped-values.ts";
 import type { NodeSpec } from "../../shared/nodes/node-spec.ts";
@@ -21,7 +22,9 @@ export interface NodeSqlEdit {
 
 const SQL_BEARING_KINDS = ["warehouse_query", "local_query", "transform"];
 
-/** The version and the spec that are to run; `newSpec` only when that version is yet to be written. */
+/**
+ * Returns the version and the spec to run. `newSpec` is set only if that version is not stored yet.
+ */
 export function applyNodeSqlEdit(edit: NodeSqlEdit): {
   readonly targetVersionId: string;
   readonly targetSpec: NodeSpec | undefined;
@@ -66,7 +69,10 @@ export function buildNodeSpecForSql(
   };
 }
 
-/** The tables that the new SQL names come first, then the inputs that it still uses. */
+/**
+ * Returns the fields of the new spec that depend on the SQL. The inputs are first the tables that
+ * the new SQL names, then the old inputs that it still uses.
+ */
 export function redetectSqlInputs(current: NodeSpec, sql: string) {
   const { outputTableName, options } = current;
   const autoDetectedNodeIds = outputTableNameReferences(sql);

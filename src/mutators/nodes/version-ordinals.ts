@@ -1,4 +1,4 @@
-/** The number of the next version of a node or a visualization. */
+/** Finds the number of the next version of a node or a visualization. */
 import type { MutatorContext, MutatorTx } from "../../shared/mutator-environment.ts";
 import { findById } from "../framework/statements.ts";
 
@@ -12,8 +12,8 @@ const TABLES = {
 };
 
 /**
- * The server counts what it has stored, with the owner locked until the transaction ends: the
- * caller may be a version behind. A client goes on from the version that it edited.
+ * The server counts the stored versions, because the caller may not know the newest one, and locks
+ * the owner until the transaction ends. A client continues from the version that it edited.
  */
 export async function nextVersionOrdinal(
   tx: MutatorTx,
@@ -31,7 +31,7 @@ export async function nextVersionOrdinal(
     `select 1 from ${table.owner} where id = $1 and organization_id = $2 for no key update`,
     [ownerId, orgId],
   );
-  // Only a statement that starts after the lock sees the version that its last holder wrote.
+  // A separate statement, because only one that starts after the lock sees the newest version.
   const stored = await findById<{ highest: number | null }>(
     tx,
     `select max(version_ordinal)::int as highest from ${table.versions}

@@ -1,4 +1,4 @@
-/** Stores an edit of a visualization's marks: in the version being edited, or as the next one. */
+/** Stores an edit of a visualization's marks: in an existing version, or as a new one. */
 import type { ReadonlyJSONObject, ReadonlyJSONValue } from "@rocicorp/zero";
 import { Schema } from "effect";
 import { isPlainRecord } from "../../base/untyped-values.ts";

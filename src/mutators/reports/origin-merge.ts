@@ -1,4 +1,6 @@
-/** A node of a report keeps its author only as long as nobody touches it or anything inside it. */
+/**
+ * A node of a report keeps its origin only if neither the node nor anything inside it has changed.
+ */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import {
   type ContentNode,

@@ -32,7 +32,7 @@ const newReport = () => db.insert("reports", { created_by: "me" });
 const currentId = async (reportId: string) =>
   (await db.row("reports", reportId)).current_version_id;
 
-/** Saves on the current version, and gives the one that is current afterwards. */
+/** Saves on top of the current version, and returns the version that is current afterwards. */
 async function save(reportId: string, change: Partial<Args> = {}, ctx = ME) {
   await db.run(
     server.reports.updateReportContent(
@@ -137,7 +137,7 @@ it("takes two autosaves one right after the other on a colleague's draft that wa
     db.rows("update reports set current_version_id = $2 where id = $1", reportId, id);
   const theirs = await save(reportId, { content: "theirs", autosave: true }, COLLEAGUE);
   await restore(first.id);
-  await save(reportId); // has the number of the colleague's draft
+  await save(reportId); // gets the same number as the colleague's draft
   await restore(theirs.id);
   const onTheirs = { autosave: true, currentVersionId: theirs.id };
   await save(reportId, { ...onTheirs, currentVersionContent: "theirs", content: "mine" });

@@ -1,6 +1,6 @@
 /**
- * Notes which run each node of a report version shows right now: in the version's lockfile, and as
- * rows of the snapshot tables. It needs no mutator around it, only something that runs statements.
+ * Records which run each node of a report version shows now: in the version's lockfile, and in the
+ * snapshot tables. Also works outside a mutator: the caller only passes a function that runs SQL.
  */
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import {
@@ -94,7 +94,7 @@ export async function loadReportVersionSnapshotInputs(
   return { version, visualizationVersions, edges };
 }
 
-/** A snapshot with its one binding, which has no parameter values. */
+/** Inserts a snapshot with a single binding, which has no parameter values. */
 export async function createDataSnapshot(
   execute: SqlExecutor,
   capture: Capture,
@@ -156,7 +156,7 @@ export async function insertSnapshotBindingNodeRun(
   });
 }
 
-/** Without an organisation, that column is left to its default. */
+/** Without an organisation, the `organization_id` column gets the database's default. */
 function insert(
   execute: SqlExecutor,
   { organizationId }: Capture,

@@ -1,4 +1,7 @@
-/** What a report version pins: the visualizations in its content, and the nodes that those read. For the server only. */
+/**
+ * Pins what a report version shows: the visualizations in its content, and the nodes that they
+ * read. Runs only on the server.
+ */
 import type { ServerTx } from "../../shared/mutator-environment.ts";
 import { type NodeSpec, isNodeInput } from "../../shared/nodes/node-spec.ts";
 import {
@@ -138,7 +141,10 @@ function loadNewestVersions(tx: ServerTx, orgId: string, visualizationIds: reado
   );
 }
 
-/** The newest versions of these nodes and of all that they have as inputs. `dependsOn` is not followed. */
+/**
+ * Returns the newest versions of these nodes and of all their inputs at every depth. Ignores
+ * `dependsOn`.
+ */
 export async function loadLatestNodeVersionClosure(
   tx: ServerTx,
   orgId: string,
@@ -167,8 +173,9 @@ export async function loadLatestNodeVersionClosure(
 }
 
 /**
- * What the content shows is pinned anew and keeps its layout. Of the other nodes, those go that a
- * former visualization bound directly; the rest stay as they were pinned.
+ * Pins the visualizations and nodes in the content to their newest versions, and keeps their
+ * layouts. Other nodes stay pinned as they were, except those that an earlier visualization was
+ * bound to: these are removed.
  */
 export function mergeReportVersionLinks(input: {
   readonly existingVisualizationLinks: readonly VisualizationLink[];

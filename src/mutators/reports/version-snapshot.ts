@@ -1,4 +1,4 @@
-/** The data snapshot of a new report version: that of the version before it, or else a fresh one. */
+/** Gives a new report version its data snapshot: that of the version before it, or a new one. */
 import type { ServerTx } from "../../shared/mutator-environment.ts";
 import { copyLockfileDataSnapshot } from "../../shared/reports/data-snapshot.ts";
 import { query } from "../framework/statements.ts";
@@ -21,7 +21,9 @@ export async function attachVersionDataSnapshot(
   }
 }
 
-/** False when the source has no snapshot, neither in its lockfile nor as rows. */
+/**
+ * Returns false if the source has no snapshot, neither in its lockfile nor in the snapshot tables.
+ */
 export async function carryReportVersionSnapshot(
   tx: ServerTx,
   targetId: string,

@@ -1,4 +1,7 @@
-/** The server's `admin`: a connection is archived unless it is the default, and deleted only when archived and unused. */
+/**
+ * The server's `admin` mutators: the default connection cannot be archived, and a connection can be
+ * deleted only if it is archived and not used.
+ */
 import { Effect } from "effect";
 import { hasErrorCode } from "../../base/error-cause.ts";
 import { ZeroMutatorExecutionError } from "../../shared/mutator-environment.ts";

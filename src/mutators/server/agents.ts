@@ -1,4 +1,7 @@
-/** The server's `agents`: an archived chat remembers its status, and only an archived one can be deleted. */
+/**
+ * The server's `agents` mutators: archiving a chat stores its status, and only an archived chat can
+ * be deleted.
+ */
 import { Effect } from "effect";
 import { canEditAgent } from "../../shared/permissions.ts";
 import {

@@ -1,4 +1,7 @@
-/** The server's `datasets`: it resolves an inherited access, and records every change of visibility. */
+/**
+ * The server's `datasets` mutator: it resolves an inherited access, and records every change of
+ * visibility.
+ */
 import { randomBytes } from "node:crypto";
 import { Effect } from "effect";
 import { resolveDatasetVisibility } from "../../shared/datasets/dataset-visibility.ts";

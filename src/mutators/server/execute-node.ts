@@ -1,4 +1,7 @@
-/** Queues runs on the server: on what it has stored, and under the keys of the data that they will produce. */
+/**
+ * Queues runs on the server. Uses the stored specs instead of the caller's, and computes the cache
+ * keys from stored data.
+ */
 import type { ReadonlyJSONValue } from "@rocicorp/zero";
 import { Effect } from "effect";
 import {
@@ -64,12 +67,12 @@ interface Run extends NodeVersionRef {
   readonly runId: string;
   readonly spec: NodeSpec | undefined;
 }
-/** The target, then its upstream runs. */
+/** The run of the requested node, then those of its upstream nodes. */
 type Runs = readonly [Run, ...Run[]];
 
 /**
- * Leaves out upstream runs that only an automation can do. Of the caller's spec only a SQL edit is
- * believed; without one the stored spec takes its place.
+ * Leaves out upstream runs that only an automation's script can do. The caller's spec is used only
+ * if the caller has edited the SQL. Otherwise the stored spec replaces it.
  */
 async function resolveRuns(
   tx: ServerTx,

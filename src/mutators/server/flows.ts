@@ -1,4 +1,7 @@
-/** The server's `flows`: it checks what a node is to be built on before it writes as a client does. */
+/**
+ * The server's `flows` mutators: they check the ids in their arguments before they write the same
+ * rows as a client.
+ */
 import { Effect } from "effect";
 import {
   type MutatorContext,
@@ -117,8 +120,9 @@ async function insertCheckedNode(
 }
 
 /**
- * The caller's lists of links are what its replica happened to hold; the server finds them itself,
- * and again once their reports are locked: a save may have written them anew in the meantime.
+ * Ignores the caller's lists of links, which may be incomplete, and reads the links from the
+ * database. Reads them again after their reports are locked, because a save may have replaced them
+ * meanwhile.
  */
 async function deleteWithCurrentLinks(mutation: Mutation<typeof DeleteNodeCascadeArgs.Type>) {
   const { args, ctx } = mutation;
@@ -138,7 +142,7 @@ async function deleteWithCurrentLinks(mutation: Mutation<typeof DeleteNodeCascad
   });
 }
 
-/** What the current versions of reports show of these nodes and visualizations. */
+/** Returns the links from current report versions to these nodes and visualizations. */
 function currentLinks(
   tx: ServerTx,
   { orgId }: MutatorContext,

@@ -4,7 +4,7 @@ import {
   ZeroMutatorExecutionError,
 } from "../../shared/mutator-environment.ts";
 
-/** For a replacement that says in its own words that it cannot run in a client. */
+/** Returns the server's transaction. In a client, fails with a message that begins with `what`. */
 export function serverOnly(tx: MutatorTx, what: string): ServerTx {
   if (tx.location === "client") {
     throw new ZeroMutatorExecutionError({ message: `${what} requires a server transaction` });

@@ -4,7 +4,10 @@ import { runMutatorBody } from "../framework/effectful-bodies.ts";
 import { WorkItemArgs } from "../namespaces/work-items.ts";
 
 export const workItems = {
-  /** Only traced: the product publishes the proposal outside this transaction. */
+  /**
+   * Writes nothing, and is only traced: the product publishes the proposal outside this
+   * transaction.
+   */
   approveMetricProposalReview: defineMutator(
     WorkItemArgs,
     runMutatorBody("zero-mutators.workItems.approveMetricProposalReview", () => Effect.void),

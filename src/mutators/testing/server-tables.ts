@@ -1,4 +1,7 @@
-/** What the product's database has beside the synced tables, as far as the mutators touch it. */
+/**
+ * The tables and columns of the product's database that are not synced, as far as the mutators use
+ * them.
+ */
 export const SERVER_TABLES = `
 alter table report_items add layout jsonb;
 alter table report_node_items add layout jsonb;

@@ -12,7 +12,7 @@ import { SERVER_TABLES } from "./server-tables.ts";
 
 export const server = buildServerMutators(artifactElementMutators);
 
-/** A mutator with its arguments, as `server.reports.archiveReport({ … })` gives it. */
+/** A mutator with its arguments, as returned by `server.reports.archiveReport({ … })`. */
 export interface Call {
   readonly mutator: {
     readonly mutatorName: string;
@@ -53,7 +53,7 @@ export async function startTestDatabase() {
     run: ({ mutator, args }: Call, ctx = ME) =>
       provider.transaction((tx) => mutator.fn({ tx, args, ctx })),
 
-    /** Stores a row of my organisation, unless it names another, and gives its id. */
+    /** Stores a row and returns its id. The organisation defaults to that of `ME`. */
     async insert(table: string, columns: object = {}): Promise<string> {
       const row = { organization_id: ME.orgId, ...columns };
       const values = Object.values<unknown>(row).map((value) =>

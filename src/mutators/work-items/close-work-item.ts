@@ -1,10 +1,13 @@
-/** Closes a task on the server. One conditional update does it, so of two who close at once only one wins. */
+/**
+ * Closes a task on the server, with a single conditional update: of several concurrent calls only
+ * one succeeds.
+ */
 import { Schema } from "effect";
 import type { MutatorContext, ServerTx } from "../../shared/mutator-environment.ts";
 import { hasRow, query } from "../framework/statements.ts";
 import { authorizationDenied, flaggedDetails } from "../guards/refusals.ts";
 
-/** Outcomes that set more in motion than a close does, and so have a mutator of their own. */
+/** Outcomes that need more than closing the task. Each has a mutator of its own. */
 const RESERVED_OUTCOMES = [
   {
     outcome: "approved",

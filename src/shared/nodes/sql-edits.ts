@@ -22,8 +22,8 @@ export function sqlIdentifierPlaceholderNames(sql: string | null | undefined): S
 }
 
 /**
- * The inputs that stay because the new SQL still uses them. Nodes that it references as tables are
- * left out: they return as data inputs.
+ * Returns the inputs that the new SQL still uses. Nodes that the SQL references as tables are left
+ * out, because the caller adds them again as data inputs.
  */
 export function inputsRetainedAfterSqlEdit(edit: {
   readonly sql: string;
