@@ -1,6 +1,6 @@
 /**
- * All operations of the cloud's agent RPC. Declaring them takes a while, so nothing that is
- * loaded at start-up imports this module; the typed client loads it when a call needs it.
+ * All operations of the cloud's agent RPC. Declaring them is slow, so no module that is loaded at
+ * start-up may import this one. The typed client loads it when a call needs it.
  */
 import { AgentAmplitudeRpcGroup } from "./groups/amplitude.ts";
 import { AgentConnectionRpcGroup } from "./groups/connections.ts";

@@ -1,6 +1,7 @@
 /**
- * Says where a value breaks its record, and which rule, in the record's words alone. The schema library's
- * own errors quote the value and keep all of it, and a reply can hold the keys of other services.
+ * Describes which field of a value is invalid, and which rule it breaks, without quoting the value.
+ * The schema library's own errors contain the whole value, and a reply may contain the API keys of
+ * other services.
  */
 import { Array as Arrays, type ParseResult, SchemaAST } from "effect";
 
@@ -9,7 +10,7 @@ interface BrokenRule {
   readonly rule: string;
 }
 
-/** A large record describes itself over pages. */
+/** The description of a large record can be pages long. */
 const MAX_RULE_LENGTH = 200;
 
 export function describeBrokenRule(issue: ParseResult.ParseIssue): string {
@@ -28,7 +29,7 @@ function findBrokenRule(issue: ParseResult.ParseIssue, holder?: SchemaAST.AST): 
       const found = Arrays.ensure<ParseResult.ParseIssue>(issue.issues).map((inner) =>
         findBrokenRule(inner, issue.ast),
       );
-      // Of a union's members, the one that fits furthest was meant.
+      // In a union, the deepest error most likely belongs to the member that was meant.
       const deepest = found.reduce((a, b) => (b.path.length > a.path.length ? b : a));
       return deepest.path.length === 0 && SchemaAST.isUnion(issue.ast)
         ? expected(issue.ast)
@@ -55,7 +56,7 @@ const expected = (ast: SchemaAST.AST): BrokenRule => ({
   rule: `Expected ${String(ast)}`,
 });
 
-/** The keys of a map are values too. */
+/** Hides the keys of maps, because these are data too. */
 function shownKey(key: PropertyKey, holder: SchemaAST.AST | undefined): string {
   const isField =
     holder?._tag === "TypeLiteral" && holder.propertySignatures.some(({ name }) => name === key);

@@ -1,6 +1,6 @@
 /**
- * The agent skills that the system knows by itself, and what a custom skill must be like to stand
- * beside them. The id of a built-in skill is also the name of its folder in the application.
+ * The built-in agent skills, and the rules for custom skills. The id of a built-in skill is also
+ * the name of its folder in the application.
  */
 import { Either, ParseResult, Schema, type SchemaAST } from "effect";
 import { isPlainRecord } from "../base/untyped-values.ts";
@@ -33,7 +33,7 @@ export const integrationSkillIds = [
   "slack",
   "kelto-org-email",
 ] as const;
-/** No agent gets these skills or Amplitude's, but their ids are taken. */
+/** No agent gets these skills or Amplitude's, but custom skills may not use their ids. */
 export const connectorSkillIds = ["hubspot", "netsuite"] as const;
 export const amplitudeSkillIds = ["amplitude"] as const;
 
@@ -49,7 +49,7 @@ export type BuiltInSkillId = (typeof allBuiltInSkillIds)[number];
 export const SkillCatalogGroup = Schema.Literal("general", "kelto", "apps");
 export type SkillCatalogGroup = typeof SkillCatalogGroup.Type;
 
-// Maps, not objects: any id may be looked up, and "constructor" is one that a custom skill can have.
+// Maps, not objects: a custom skill may have the id "constructor", which every object has as a key.
 export const skillCatalogGroups: ReadonlyMap<string, SkillCatalogGroup> = new Map<
   BuiltInSkillId,
   SkillCatalogGroup
@@ -147,7 +147,7 @@ export function skillInvocationMode(skill: {
 
 export const skillIdPattern = /^[a-z0-9][a-z0-9-]{0,63}$/;
 
-/** A person corrects these records, so every problem is named, not the first alone. */
+/** Reports all problems, not only the first, because a person corrects these records. */
 const everyProblem = { parseOptions: { errors: "all" } } as const;
 
 const SkillId = trimmedText(64).pipe(
@@ -183,9 +183,9 @@ export const SkillCatalogEntry = Schema.Struct({
   name: trimmedText(120),
   description: Schema.optionalWith(Schema.Trim, absent),
   source: SkillSource,
-  /** Built-in and integration skills have one. */
+  /** Set for built-in and integration skills. */
   catalogGroup: Schema.optionalWith(SkillCatalogGroup, absent),
-  /** Custom skills carry theirs. */
+  /** Set for custom skills. */
   invocationMode: Schema.optionalWith(SkillInvocationMode, absent),
 }).annotations(everyProblem);
 export type SkillCatalogEntry = typeof SkillCatalogEntry.Type;
@@ -202,10 +202,13 @@ export const SkillMentions = Schema.Array(SkillMention)
   .annotations(everyProblem);
 export type SkillMentions = typeof SkillMentions.Type;
 
-/** Looks at a value that may be faulty in other ways. */
+/** Checks a value that may also be invalid in other ways. */
 type Rule = (value: unknown) => Schema.FilterIssue[];
 
-/** A filter would be asked only when all fields are sound. This rule's problems come beside theirs. */
+/**
+ * Adds a rule that also runs if some fields are invalid, so that its problems are reported together
+ * with theirs. A schema filter would run only if all fields are valid.
+ */
 function withRule(rule: Rule) {
   return <A, I>(schema: Schema.Schema<A, I>): Schema.Schema<A, I> => {
     const checked =
@@ -255,7 +258,7 @@ function repeatedIds(skills: unknown): Schema.FilterIssue[] {
   );
 }
 
-/** Empty for a skill without one. */
+/** Returns the skill's id, or an empty text if it has none. */
 function idOf(skill: unknown): string {
   return isPlainRecord(skill) && typeof skill["id"] === "string" ? skill["id"].trim() : "";
 }

@@ -1,14 +1,14 @@
 /**
- * Runs calls of the typed client. All calls to one server that are under way share a client; it is
- * closed when the last of them is over, so that idle times hold no connection.
+ * Runs calls of the typed client. Concurrent calls to one server share a client. It is closed after
+ * the last of them, so that no connection stays open while idle.
  */
 import { context } from "@opentelemetry/api";
 import { Cause, Effect, Exit, ManagedRuntime, Option, Runtime } from "effect";
 import { type AgentRpcClient, agentRpcClientLayer, CallTrace } from "./typed-client.ts";
 
 /**
- * Gives the operation's result. A typed failure is thrown as it is, for example an `AgentRpcError`
- * with all its fields; defects and interruptions come in the framework's own wrapper.
+ * Returns the operation's result. Throws a typed failure unchanged, such as an `AgentRpcError` with
+ * all its fields. Defects and interruptions are thrown in the framework's own wrapper.
  */
 export async function runWithAgentRpcRuntime<Result, Failure>(
   serverUrl: string,
@@ -34,7 +34,10 @@ type RuntimeTable = Map<string, { readonly runtime: ClientRuntime; readonly acti
 
 const TABLE = Symbol.for("@repo/tool-lib/agent-rpc-runtime");
 
-/** By server URL. One table for the process, which bundled copies of this module share. */
+/**
+ * Returns the clients in use, by server URL. The process has one table, which all bundled copies of
+ * this module share.
+ */
 function runtimes(): RuntimeTable {
   const holder = globalThis as { [TABLE]?: RuntimeTable };
   return (holder[TABLE] ??= createTable());
@@ -62,7 +65,8 @@ function releaseRuntime(serverUrl: string, runtime: ClientRuntime): void {
   const entry = runtimes().get(serverUrl);
   if (entry?.runtime !== runtime) return;
   runtimes().set(serverUrl, { runtime, activeCalls: entry.activeCalls - 1 });
-  // On the next turn, since the call after this one often starts right away.
+  // Close the client on the next turn of the event loop, because another call often follows at
+  // once.
   setImmediate(() => {
     const latest = runtimes().get(serverUrl);
     if (latest?.runtime !== runtime || latest.activeCalls > 0) return;

@@ -1,6 +1,6 @@
 /**
- * What the two clients cost: the plain one at start-up, the typed one on its first call, which
- * loads the operations on datasets, and on later ones, of which each makes a new client here.
+ * Measures the two clients: the plain one at start-up, the typed one on its first call, which loads
+ * the dataset operations, and on later calls, each of which makes a new client here.
  */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -37,7 +37,7 @@ const LATER_CALLS = 50;
 const startedAt = performance.now();
 for (let call = 0; call < LATER_CALLS; call++) {
   await typedCall();
-  // The client of the last call is closed on this turn.
+  // The client of the last call is closed on this turn of the event loop.
   await new Promise(setImmediate);
 }
 print(

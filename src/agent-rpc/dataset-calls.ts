@@ -1,4 +1,4 @@
-/** What the cloud says about datasets: which ones an agent may query, and how they are produced. */
+/** Asks the cloud about datasets: which ones an agent may query, and how they are produced. */
 import { Effect } from "effect";
 import { runWithAgentRpcRuntime } from "./client-runtime.ts";
 import type { DatasetSourceContext, ManagedSqlAddress } from "./records/managed-datasets.ts";
@@ -47,7 +47,7 @@ export async function getDatasetSourceContexts(
   );
 }
 
-/** Those of the given datasets that the caller may read. */
+/** Returns the ids of those datasets that the caller may read. */
 export async function getWarehouseDatasetTagAccess(
   credentials: AgentRpcCredentials,
   datasetIds: readonly string[],

@@ -1,4 +1,7 @@
-/** How a call goes out without the RPC framework: one JSON envelope, the credentials among its headers. */
+/**
+ * Sends a call without the RPC framework: as one JSON envelope, which also contains the
+ * credentials.
+ */
 
 export interface AgentRpcTarget {
   /** Base URL of the cloud, without a slash at its end. */
@@ -12,7 +15,7 @@ export interface AgentRpcTarget {
 /** One counter for all callers and servers: an id is never used twice in a process. */
 let lastRequestId = 0;
 
-/** The reply holds the call's outcome under the id. */
+/** Returns the response, and the id under which its body has the outcome of the call. */
 export async function postRpcRequest(
   target: AgentRpcTarget,
   operation: string,

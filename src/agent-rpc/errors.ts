@@ -34,7 +34,7 @@ export class TriggerEventNotFoundError extends Schema.TaggedError<TriggerEventNo
   { message: Schema.String },
 ) {}
 
-/** What a call that the cloud made to an outside service says about its failure. */
+/** The details of a failed call from the cloud to an outside service. */
 const outsideCall = {
   message: Schema.String,
   statusCode: optional(Schema.JsonNumber),
@@ -71,5 +71,5 @@ export class AmplitudeApiError extends Schema.TaggedError<AmplitudeApiError>()(
   outsideCall,
 ) {}
 
-/** How a call fails that concerns one agent. */
+/** The errors of calls that concern one agent. */
 export const AgentCallError = Schema.Union(AgentNotFoundError, AgentRpcError);

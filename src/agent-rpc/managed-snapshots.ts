@@ -1,4 +1,7 @@
-/** Pins managed datasets to their saved snapshots: fixed records, each with a table name of its own. */
+/**
+ * Pins managed datasets to their saved snapshots. A snapshot never changes and has a table name of
+ * its own.
+ */
 import { Clock, Data, Effect, Schema } from "effect";
 import { sha256Hex } from "../base/hashing.ts";
 import { QUERY_RESULT_IN_PROCESS_ROW_LIMIT } from "../shared/query-limits.ts";
@@ -34,7 +37,7 @@ export interface ManagedDatasetSnapshotInput extends SavedSnapshot {
 
 export interface ManagedDatasetSnapshot extends SavedSnapshot {
   readonly schemaHash: string;
-  /** The same for the same snapshot of the same organisation, and for no other. */
+  /** Identifies one snapshot of one organisation, and is always the same for it. */
   readonly tableName: string;
   readonly freshnessAtResolution?: {
     readonly status: "fresh";
@@ -45,7 +48,9 @@ export interface ManagedDatasetSnapshot extends SavedSnapshot {
   };
 }
 
-/** One snapshot for each distinct id, or none at all. */
+/**
+ * Returns one snapshot for each distinct id. Fails if one of the datasets has no usable snapshot.
+ */
 export const resolveManagedDatasetSnapshots = Effect.fn("managedDataset.resolveSnapshots")(
   function* (config: AgentRpcCredentials, datasetIds: readonly string[]) {
     const ids = [...new Set(datasetIds)];
@@ -67,7 +72,7 @@ export const makeManagedDatasetSnapshot = Effect.fn("managedDataset.makeSnapshot
   const { config, datasetId, managedDatasetId, materializationId, materializationVersion } = input;
   yield* validateBudget(input);
   const freshnessAtResolution = yield* resolveFreshness(input);
-  // Others compute these two hashes as well: the order of the keys is part of them.
+  // Other programs compute the same two hashes, so the order of the keys must not change.
   const schemaHash =
     input.schemaHash ??
     sha256Hex(JSON.stringify(input.columns.map(({ name, type }) => ({ name, type }))));

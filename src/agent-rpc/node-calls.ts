@@ -1,4 +1,4 @@
-/** Creates and runs the cloud's nodes, and asks where the result of a run lies. */
+/** Creates and runs nodes in the cloud, and gets the URL of a run's result. */
 import { Data, Effect, Schema } from "effect";
 import { runWithAgentRpcRuntime } from "./client-runtime.ts";
 import { optional } from "./records/fields.ts";
@@ -17,7 +17,7 @@ interface CallOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Without a state the version is a draft. */
+/** The version is a draft unless `node` has a state. */
 export function createNodeWithVersion(
   credentials: AgentRpcCredentials,
   node: Omit<Payload<"CreateNodeWithVersion">, "paramSchema" | "outputContract">,
@@ -51,7 +51,7 @@ export async function executeNodeViaAgentRpc(
   );
 }
 
-/** Its `presignedUrl` is an address in object storage, or a URI of the local cache. */
+/** The `presignedUrl` of the result points to object storage or to the local cache. */
 export function getNodeRunResultUrlViaAgentRpc(
   credentials: AgentRpcCredentials,
   nodeRunId: string,
@@ -69,9 +69,9 @@ export function getNodeRunResultUrlViaAgentRpc(
   );
 }
 
-// The records below belong to the same contract. No flow of the desktop uses them.
+// The following records belong to the same API, but the desktop does not use them.
 
-/** How a tool of an agent says that its result is to become a node. */
+/** The option of an agent's tool that stores the tool's result as a node. */
 export const NodeCreationOption = optional(
   Schema.Union(
     Schema.Struct({

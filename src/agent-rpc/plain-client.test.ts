@@ -10,7 +10,7 @@ interface Envelope {
   readonly headers: readonly (readonly string[])[];
 }
 
-/** An agent RPC that gives fixed answers, also such that a sound one never gives. */
+/** Starts an agent RPC server with fixed answers, which may also be invalid. */
 async function startServer(
   answer: (request: Envelope, response: ServerResponse) => void,
 ): Promise<{ target: AgentRpcTarget; seen: { request: IncomingMessage; body: string }[] }> {
@@ -115,7 +115,7 @@ describe("callAgentRpc", () => {
     const brokenOff = await startServer((_, response) =>
       response.writeHead(503, "Busy").write("["),
     );
-    // This time runs out only when the status has arrived.
+    // This time limit ends only after the status has arrived.
     const limit = new AbortController();
     const realFetch = fetch;
     onTestFinished(() => void vi.restoreAllMocks());

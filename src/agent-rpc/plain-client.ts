@@ -6,7 +6,7 @@
 import { type AgentRpcTarget, postRpcRequest } from "./envelope.ts";
 import { readRpcReply, replyExcerpt, withoutToken } from "./reply.ts";
 
-/** Whatever the cloud's answer itself says against a call. */
+/** The cloud has answered a call, but with an error or with an unusable reply. */
 export class AgentRpcClientError extends Error {
   readonly _tag = "AgentRpcClientError";
   override readonly name = "AgentRpcClientError";
@@ -21,7 +21,7 @@ export class AgentRpcClientError extends Error {
 
 const SHOWN_BODY_LENGTH = 200;
 
-/** Errors of the connection, the time-out and bad JSON reach the caller as they are. */
+/** Errors of the connection, time-outs and invalid JSON are thrown unchanged. */
 export async function callAgentRpc(
   target: AgentRpcTarget,
   operation: string,
@@ -30,7 +30,7 @@ export async function callAgentRpc(
 ): Promise<unknown> {
   const signal = AbortSignal.timeout(timeoutMs);
   const { id, response } = await postRpcRequest(target, operation, payload, signal);
-  // What breaks off, by the time-out too, counts as empty: the status still says what happened.
+  // A body that breaks off or times out counts as empty: the status still says what has happened.
   const body = await response.text().catch(() => "");
 
   if (!response.ok) {

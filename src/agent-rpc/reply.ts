@@ -1,7 +1,7 @@
 /**
- * Reads the outcome of one call out of the agent RPC's reply, a list of response records.
- * Every sender that speaks the wire without the RPC framework reads replies here, so that a
- * failure has the same reason everywhere; each of them puts its own words around the reason.
+ * Reads the outcome of one call from the agent RPC's reply, which is a list of response records.
+ * All clients without the RPC framework use this, so that they report the same reason for a
+ * failure. Each client adds its own text to the reason.
  */
 import { isPlainRecord } from "../base/untyped-values.ts";
 
@@ -23,7 +23,10 @@ export function readRpcReply(reply: unknown, requestId: string): RpcReplyOutcome
     : { ok: false, reason: rpcExitFailureText(response) };
 }
 
-/** Why a response record holds no success. A failure beside another cause is not looked for. */
+/**
+ * Returns why a response record is no success. A failure that is combined with other causes is
+ * reported as a defect.
+ */
 export function rpcExitFailureText(response: unknown): string {
   if (!isPlainRecord(response)) return "unknown failure";
   if (response["_tag"] === "Defect") return "unexpected server defect";
@@ -51,12 +54,12 @@ export function isInterruptOnlyCause(cause: unknown): boolean {
   return _tag === "Interrupt";
 }
 
-/** Error pages and failures of some servers quote the request, with the token that it carried. */
+/** Removes the token from a text, because some servers quote the request in their errors. */
 export function withoutToken(text: string, token: string): string {
   return token === "" ? text : text.replaceAll(token, "[token]");
 }
 
-/** The start of a reply, for a message or a log. */
+/** Returns the start of a reply without the token, for an error message or a log. */
 export function replyExcerpt(body: string, maxLength: number, token: string): string {
   return withoutToken(body, token).slice(0, maxLength);
 }

@@ -42,7 +42,7 @@ async function serve(answers: AgentRpcAnswers) {
   return credentialsFor(service.serverUrl);
 }
 
-/** A server for replies that a sound service never gives. */
+/** Starts a server with fixed replies, which may also be invalid. */
 async function serveReplies(
   reply: (request: { id: string; tag: string }, response: ServerResponse) => void,
 ) {
@@ -73,7 +73,7 @@ const success = (requestId: string) => ({
   exit: { _tag: "Success", value: INTEGRATIONS },
 });
 
-/** Everything that a logger can get out of a value. */
+/** Returns everything that loggers could write about a value. */
 async function logged(error: unknown): Promise<string> {
   const lines: unknown[] = [];
   const capture = Logger.replace(

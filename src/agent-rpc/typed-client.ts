@@ -1,8 +1,9 @@
 /**
- * The typed client of the cloud's agent RPC: each operation is a method with checked payload,
- * success and errors. It speaks the RPC framework's wire, but sends and decodes by itself: the
- * framework's way lets one defect end all calls in flight, may wait for ever, and fails with the
- * whole request or reply, which hold the agent's token and the keys of other services.
+ * The typed client of the cloud's agent RPC: each operation is a method whose payload, result and
+ * errors are checked. It uses the protocol of the RPC framework, but sends requests and decodes
+ * replies itself. In the framework's own client, one defect ends all calls in flight, a call may
+ * wait for ever, and errors contain the whole request or reply, with the agent's token and the keys
+ * of other services.
  */
 import { randomUUID } from "node:crypto";
 import { Rpc, RpcClient, RpcClientError, type RpcGroup } from "@effect/rpc";
@@ -35,8 +36,8 @@ export class AgentRpcClient extends Context.Tag("@repo/tool-lib/AgentRpcClient")
 >() {}
 
 /**
- * A client of one server, which lives as long as the scope that built the layer. Each method loads its
- * operation when it is called.
+ * Provides a client of one server, which is closed with the scope of the layer. Each method loads
+ * the definition of its operation when it is called.
  */
 export function agentRpcClientLayer(serverUrl: string): Layer.Layer<AgentRpcClient> {
   type Method = (...input: unknown[]) => Effect.Effect<unknown, unknown>;
@@ -61,7 +62,10 @@ export function agentRpcClientLayer(serverUrl: string): Layer.Layer<AgentRpcClie
 
 type AnyGroup = RpcGroup.RpcGroup<Rpc.Rpc<string>>;
 
-/** The desktop itself asks about datasets and nodes, so these come before all the others. */
+/**
+ * The desktop itself uses the operations on datasets and nodes. The others are loaded only when
+ * they are needed, because this is slow.
+ */
 async function loadGroupWith(operation: string): Promise<AnyGroup> {
   const { AgentDatasetRpcGroup } = await import("./groups/datasets.ts");
   if (AgentDatasetRpcGroup.requests.has(operation)) return AgentDatasetRpcGroup as never;
@@ -70,7 +74,10 @@ async function loadGroupWith(operation: string): Promise<AnyGroup> {
   return (await import("./agent-rpc-group.ts")).AgentRpcGroup as never;
 }
 
-/** A client of some of the operations. Loading all of them blocks the process for a tenth of a second. */
+/**
+ * Makes a client for the operations of one group. Loading all operations blocks the event loop for
+ * a tenth of a second.
+ */
 export const makeAgentRpcClient = <Rpcs extends Rpc.Any>(
   serverUrl: string,
   group: RpcGroup.RpcGroup<Rpcs>,
@@ -92,13 +99,13 @@ export const makeAgentRpcClient = <Rpcs extends Rpc.Any>(
     return client;
   });
 
-/** What a call needs to know of its agent. */
+/** The server, the organisation and the agent's token for a call. */
 export interface AgentRpcCredentials {
   /** Base URL of the cloud, without a path. */
   readonly serverUrl: string;
   readonly apiToken: string;
   readonly orgId: string;
-  /** Gives a fresh token. */
+  /** Returns a fresh token. */
   readonly getApiToken?: (() => string | Promise<string>) | undefined;
 }
 
@@ -124,7 +131,7 @@ export function agentRpcAuthHeaders(credentials: AgentRpcCredentials): HeaderPai
   ];
 }
 
-/** One for the life of the process. */
+/** The same for all calls of this process. */
 let invocationId: string | undefined;
 
 export function agentRpcBasicAuthHeaders(credentials: AgentRpcCredentials): HeaderPairs {
@@ -135,19 +142,19 @@ export function agentRpcBasicAuthHeaders(credentials: AgentRpcCredentials): Head
 }
 
 /**
- * The trace that a call continues. Calls that wait for the client to load go on together, in the
- * context of whichever came first, so whoever makes them wait notes down their own.
+ * The trace that a call continues. Calls that wait for the same client to load all continue in the
+ * context of the first one, so `runWithAgentRpcRuntime` stores the trace of each call here.
  */
 export class CallTrace extends Context.Reference<CallTrace>()("kelto/AgentRpcCallTrace", {
   defaultValue: (): TraceContext | undefined => undefined,
 }) {}
 
-/** A call dies with it when the service has not answered in full after five minutes. */
+/** The defect of a call that has no complete answer after five minutes. */
 export class RpcProtocolTimeoutError extends Data.TaggedError("RpcProtocolTimeoutError")<{
   readonly message: string;
 }> {}
 
-/** Ends as the operation did in the service. */
+/** Sends a request. Returns the operation's result or fails with its error. */
 const call = Effect.fnUntraced(function* <Rpcs extends Rpc.Any>(
   url: string,
   rpc: Rpc.AnyWithProps,
@@ -165,7 +172,8 @@ const call = Effect.fnUntraced(function* <Rpcs extends Rpc.Any>(
   const reply = readReply(rpc, request, body);
   if (Either.isRight(reply)) return yield* reply.right;
   const { reason, isDefect } = reply.left;
-  // A gateway answers in any form. Callers have ways round a failure, but none round a defect.
+  // An HTTP error is never a defect: gateways answer in any format, and callers can handle a
+  // failure, but not a defect.
   if (!ok)
     return yield* protocolError(`Agent RPC ${request.tag} failed with HTTP ${status}: ${reason}`);
   const text = `Agent RPC ${request.tag} error: ${reason}`;
@@ -183,7 +191,7 @@ function readReply(
   try {
     reply = JSON.parse(body);
   } catch {
-    return unusable("the reply is not valid JSON"); // the parser's own error quotes it
+    return unusable("the reply is not valid JSON"); // the parser's own error quotes the reply
   }
   if (!Array.isArray(reply)) return defect("the reply is no list of responses");
 
@@ -235,7 +243,7 @@ const exchange = Effect.fnUntraced(function* (url: string, request: RequestEncod
       if (!ok) await logHttpError(response, reading, request);
       return { ok, status, body: await (ok ? reading : reading.catch(() => "")) };
     },
-    // Only its message, so that no request gets into a log.
+    // Keep only the message, so that the request cannot get into a log.
     catch: (failure) => protocolError(messageOf(failure)),
   }).pipe(
     Effect.timeoutFail({
@@ -266,7 +274,10 @@ async function logHttpError(
 const protocolError = (message: string) =>
   new RpcClientError.RpcClientError({ reason: "Protocol", message, cause: undefined });
 
-/** A person can get to read it. Node's fetch says what went wrong in the cause alone, for some hosts only by its code. */
+/**
+ * Returns a message that users may see. Node's fetch explains a failure only in its `cause`, and
+ * sometimes only by the code of the cause.
+ */
 function messageOf(failure: unknown): string {
   if (!(failure instanceof Error)) return String(failure);
   const cause = failure.cause as NodeJS.ErrnoException | undefined;

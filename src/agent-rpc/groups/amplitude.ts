@@ -4,7 +4,7 @@ import { Schema } from "effect";
 import { AgentRpcError, AmplitudeApiError, AmplitudeNotConfiguredError } from "../errors.ts";
 import { AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
-/** The answer to every query for a chart. */
+/** The result of every query that can be shown as a chart. */
 export const AmplitudeRows = Schema.Struct({ rows: list(mapOf(AnyJson)) });
 export type AmplitudeRows = typeof AmplitudeRows.Type;
 

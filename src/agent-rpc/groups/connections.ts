@@ -41,7 +41,7 @@ export const RestApiRequestDraft = Schema.Struct({
 });
 export type RestApiRequestDraft = typeof RestApiRequestDraft.Type;
 
-/** The draft waits at `reviewLink` for a person. */
+/** A user must review the draft at `reviewLink`. */
 export const RestApiRequestPrepared = Schema.Struct({
   draftId: Schema.UUID,
   name: Schema.String,

@@ -1,6 +1,6 @@
 /**
- * The operations about datasets: managed ones with their refresh and their SQL bindings, what is
- * known and documented about all of them, and metrics.
+ * The operations on datasets and metrics: managed datasets with their refreshes and SQL bindings,
+ * and the metadata and documentation of all datasets.
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
@@ -34,7 +34,7 @@ import { ColumnValueType } from "../records/node-runs.ts";
 export const DatasetPageCursor = boundedText(1, 512).pipe(Schema.pattern(/^[A-Za-z0-9_-]*$/));
 export type DatasetPageCursor = typeof DatasetPageCursor.Type;
 
-/** What a request for one page says beside the database. */
+/** The fields of a request for one page, besides the database. */
 export const DatasetPageRequest = Schema.Struct({
   nameContains: optional(boundedText(1, 200)),
   cursor: optional(DatasetPageCursor),

@@ -1,6 +1,6 @@
 /**
  * The operations on artifacts that are element documents: trees which an agent edits element by
- * element. What it sends is refused whole when it holds an unknown key, with every problem named.
+ * element. An input with an unknown key is refused as a whole, and every problem in it is reported.
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
@@ -9,7 +9,7 @@ import { AgentCallError } from "../errors.ts";
 import { SavedResult, VersionState } from "../records/analysis-graph.ts";
 import { absent, AgentId, AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
-/** Reaches everything nested in the record that carries it. */
+/** Also applies to all records inside the annotated one. */
 const strict = { parseOptions: { onExcessProperty: "error", errors: "all" } } as const;
 
 export const ElementAttributes = mapOf(JsonValue);
@@ -39,7 +39,7 @@ export const ElementTreeInput: Schema.Schema<ElementTreeInput> = Schema.Struct({
   ),
 }).annotations({ identifier: "ElementTreeInput", ...strict });
 
-/** One element as a flat row; at the top level it has no parent. */
+/** One element as a flat row. A top-level element has no parent. */
 export const ElementRowRecord = Schema.Struct({
   id: Schema.String,
   parentElementId: nullable(Schema.String),

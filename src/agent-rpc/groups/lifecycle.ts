@@ -1,6 +1,6 @@
 /**
- * The operations about an agent itself and its surroundings: its record, runs and messages, what
- * it asks people for, how it is created, automations, sub-agents and files.
+ * The operations on an agent: its record, runs and messages, its requests to people, its creation,
+ * automations, sub-agents and files.
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
@@ -68,7 +68,7 @@ import { SessionSnapshotOutcome } from "../records/session-snapshots.ts";
 import { AgentAssumption, AgentTodo } from "../records/todos.ts";
 import { TokenUsageEvent, TokenUsageMetadata } from "../records/token-usage.ts";
 
-/** Results are asked for while a run is on or has just ended, never of an archived agent. */
+/** Results are never requested for an archived agent, so `archived` is missing here. */
 const unarchivedStatus = AgentStatus.pipe(
   Schema.pickLiteral("pending", "starting", "running", "completed", "failed", "stopped"),
 );
@@ -79,7 +79,7 @@ const startedWorkflow = Schema.Struct({
   alreadyRunning: Schema.Boolean,
 });
 
-/** A script that declares nothing touches nothing. */
+/** A script that declares no effects may not have any. */
 const scriptEffects = Schema.optionalWith(AutomationScriptEffects, {
   default: () => ({ sources: [], api: [], mcp: [], state: [] }),
 });

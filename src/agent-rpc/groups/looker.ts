@@ -1,6 +1,6 @@
 /**
- * The operations on the organisation's Looker. Ids are texts but for those of queries, and a
- * query's `limit` is a text where it is read and a number where it is asked for.
+ * The operations on the organisation's Looker. Ids are texts, except those of queries. A query's
+ * `limit` is a text in results and a number in requests.
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";

@@ -1,4 +1,4 @@
-/** The operations on the organisation's Metabase. The cloud makes the outside calls. */
+/** The operations on the organisation's Metabase. The cloud makes the calls to Metabase. */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import { AgentRpcError, MetabaseApiError, MetabaseNotConfiguredError } from "../errors.ts";

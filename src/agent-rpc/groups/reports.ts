@@ -96,7 +96,7 @@ export const ArtifactDetail = Schema.Struct({
 });
 export type ArtifactDetail = typeof ArtifactDetail.Type;
 
-/** What is needed to run an artifact. */
+/** The data that is needed to run an artifact. */
 export const ArtifactRuntime = Schema.Struct({
   artifactId: Schema.String,
   title: Schema.String,
@@ -182,7 +182,7 @@ export const ReportInspection = Schema.Struct({
     latestFailed: list(NodeRunSummary),
   }),
   issues: list(ReportIssue),
-  /** Commands with which the agent can go on. */
+  /** Commands that the agent can run next. */
   next: list(Schema.Struct({ label: Schema.String, command: Schema.String })),
 });
 export type ReportInspection = typeof ReportInspection.Type;

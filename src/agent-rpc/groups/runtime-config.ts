@@ -1,6 +1,6 @@
 /**
- * The operations that an agent's runtime is configured from. Every turn asks them, so they load
- * without the others: keep their imports few.
+ * The operations that return the configuration of an agent's runtime. Every turn calls them, so
+ * this module is loaded without the other operations. Keep its imports few.
  */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";

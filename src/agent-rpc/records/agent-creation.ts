@@ -1,4 +1,7 @@
-/** What an agent is created with: its runtime, its preset, and the context and skills that were asked for. */
+/**
+ * The data with which an agent is created: its runtime, its preset, and the requested context and
+ * skills.
+ */
 import { Schema } from "effect";
 import { MODEL_SELECTION_SOURCES } from "../../shared/agent-request-sources.ts";
 import { AgentAudience, AgentPlanMode } from "./agents.ts";
@@ -7,7 +10,7 @@ import { AnyJson, list, optional } from "./fields.ts";
 export const AgentRuntimeType = Schema.Literal("cli-agent", "local-agent", "code-indexer");
 export type AgentRuntimeType = typeof AgentRuntimeType.Type;
 
-/** Who chose the runtime. */
+/** How the runtime was chosen. */
 export const RuntimeRequestSource = Schema.Literal(...MODEL_SELECTION_SOURCES);
 export type RuntimeRequestSource = typeof RuntimeRequestSource.Type;
 

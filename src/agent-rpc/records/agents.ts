@@ -1,4 +1,4 @@
-/** An agent as the cloud keeps it, and what starts a run of it. */
+/** An agent as the cloud stores it, and the data with which one of its runs starts. */
 import { Schema } from "effect";
 import { AgentChatMessage } from "./chat-messages.ts";
 import { list, optional } from "./fields.ts";
@@ -64,7 +64,7 @@ export const AgentRecord = Schema.Struct({
 export type AgentRecord = typeof AgentRecord.Type;
 
 export const AgentExecutionBootstrap = Schema.Struct({
-  /** Only when the call asked for it. */
+  /** Only if the request asked for it. */
   runtimeConfigInputs: optional(CliAgentRuntimeConfigInputs),
   messages: list(AgentChatMessage),
   activeTurnId: optional(Schema.String),

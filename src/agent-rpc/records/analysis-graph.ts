@@ -29,7 +29,7 @@ export const NodeSummary = Schema.Struct({
 });
 export type NodeSummary = typeof NodeSummary.Type;
 
-/** The types that an agent may give to a node which it creates. */
+/** The types of nodes that an agent may create. */
 export const AgentNodeType = Schema.Literal(
   "warehouse_query",
   "local_query",
@@ -77,7 +77,7 @@ export const DataRequirements = Schema.Struct({
 });
 export type DataRequirements = typeof DataRequirements.Type;
 
-/** Binds a visualization version to a node's output, or to that of one run. */
+/** Binds a visualization version to the output of a node, or to the output of one run. */
 export const VisualizationDataBinding = Schema.Struct({
   role: Schema.Literal("data"),
   nodeId: Schema.UUID,
@@ -95,7 +95,7 @@ export const ChartDiagnostic = Schema.Struct({
 });
 export type ChartDiagnostic = typeof ChartDiagnostic.Type;
 
-/** What rendering a chart did with its data. */
+/** How a chart was rendered from its data. */
 export const ChartRenderSummary = Schema.Struct({
   rowCount: Schema.JsonNumber,
   dataReduction: nullable(

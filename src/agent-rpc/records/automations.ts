@@ -52,7 +52,7 @@ const SourceId = Schema.String.pipe(
   ),
 );
 
-/** All that a script says it will touch. A run refuses what is not declared here. */
+/** Everything that a script declares to use. A run refuses anything else. */
 export const AutomationScriptEffects = Schema.Struct({
   sources: emptyByDefault(SourceId),
   api: emptyByDefault(
@@ -118,7 +118,7 @@ export const AutomationScriptLedgerEntry = Schema.Struct({
 });
 export type AutomationScriptLedgerEntry = typeof AutomationScriptLedgerEntry.Type;
 
-/** The document that a run leaves. */
+/** The document that a run of a script stores. */
 export const AutomationScriptRun = Schema.Struct({
   version: Schema.Literal(1),
   scriptRunId: NonEmptyText,

@@ -66,7 +66,8 @@ export const AgentChatMessagePart = Schema.Union(
     kind: Schema.TemplateLiteral(Schema.String, ".", Schema.String),
     providerMetadata,
   }),
-  // The tool's name follows the hyphen, as the name of the data does below.
+  // The name of the tool follows after `tool-`, as the name of the data follows after `data-`
+  // below.
   Schema.Struct({
     type: Schema.TemplateLiteral("tool-", Schema.String),
     ...toolCall,
@@ -90,7 +91,7 @@ export const AgentChatMessage = Schema.Struct({
   role: Schema.Literal("system", "user", "assistant"),
   metadata: optional(AnyJson),
   parts: list(AgentChatMessagePart),
-  /** Kept as it came: a date would be written back in another form. */
+  /** Not decoded into a date, which would be written back in another format. */
   createdAt: optional(Schema.Union(Schema.String, Schema.JsonNumber)),
 });
 export type AgentChatMessage = typeof AgentChatMessage.Type;

@@ -1,6 +1,6 @@
 /**
- * What the cloud knows of the datasets that agent SQL may name: columns with their statistics, and
- * the documented dimensions, measures and joins. SQL validation reads it.
+ * The cloud's metadata about the datasets that an agent's SQL may use: columns with statistics, and
+ * the documented dimensions, measures and joins. Used to validate SQL.
  */
 import { Schema } from "effect";
 import { WAREHOUSE_DIALECTS } from "../../sql/dialect-keys.ts";
@@ -25,7 +25,7 @@ export const ColumnStatistics = Schema.Struct({
 });
 export type ColumnStatistics = typeof ColumnStatistics.Type;
 
-/** What both forms of a documented join share. */
+/** The fields that both kinds of documented joins share. */
 export const DatasetJoinFields = Schema.Struct({
   id: optional(Schema.String),
   relationship: Schema.String,
@@ -98,14 +98,14 @@ export const DatasetCatalogEntry = Schema.Struct({
 });
 export type DatasetCatalogEntry = typeof DatasetCatalogEntry.Type;
 
-/** A table or dataset as SQL or the agent names it. */
+/** The name of a table or dataset, as written in SQL or by the agent. */
 export const DatasetReference = boundedText(1, 500);
 export type DatasetReference = typeof DatasetReference.Type;
 
 export const DatasetRevision = Schema.String.pipe(Schema.pattern(/^v1:[0-9a-f]{64}$/));
 export type DatasetRevision = typeof DatasetRevision.Type;
 
-/** With `knownRevisions` the caller names what it holds already. */
+/** `knownRevisions` lists the revisions that the caller already has. */
 export const SqlValidationMetadataRequest = Schema.Struct({
   analyticalDatabaseConfigId: Schema.UUID,
   references: list(DatasetReference).pipe(Schema.maxItems(100)),

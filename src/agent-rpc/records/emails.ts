@@ -1,6 +1,6 @@
 /**
- * E-mails that an agent drafts. Nothing leaves without a person's approval, and a batch is
- * prepared chunk by chunk before it is put up for one.
+ * E-mails that an agent drafts. No e-mail is sent without a user's approval. A batch is uploaded in
+ * chunks before its approval is requested.
  */
 import { Schema } from "effect";
 import { boundedText, mapOf, NonEmptyText, nullable, optional } from "./fields.ts";

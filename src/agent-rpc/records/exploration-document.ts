@@ -1,4 +1,6 @@
-/** A whole exploration. Its parts refer to each other by id, and every reference has to hold. */
+/**
+ * A complete exploration. Its parts refer to each other by id, and every reference must be valid.
+ */
 import { Schema } from "effect";
 import {
   allDistinct,
@@ -48,7 +50,7 @@ function isConsistent(document: typeof Document.Type): boolean {
     hasWarehouseSourceOfItsModel(source) &&
     areIn(dimensions, query.dimensionFieldIds) &&
     areIn(measures, query.measureFieldIds) &&
-    // These two can only name what the query groups by.
+    // Time grains and pivots can only use fields that the query groups by.
     areIn(grouping, fieldIdsOf(query.timeGrainSelections ?? [])) &&
     areIn(grouping, query.pivotFieldIds) &&
     areIn(allFields, fieldIdsOf(query.filters)) &&
@@ -91,7 +93,7 @@ function isConsistent(document: typeof Document.Type): boolean {
   );
 }
 
-/** A warehouse query can only be the one whose version the semantic model describes. */
+/** A warehouse source must have the node version that the semantic model describes. */
 function hasWarehouseSourceOfItsModel({
   warehouseSource,
   semanticModel,

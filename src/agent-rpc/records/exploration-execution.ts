@@ -1,6 +1,6 @@
 /**
  * The ways to answer a changed exploration query: from the stored result, in the local engine, in
- * the warehouse, or first in the one and then in the other.
+ * the warehouse, or in both, one after the other.
  */
 import { Schema } from "effect";
 import {
@@ -16,7 +16,7 @@ import {
 import { ExplorationSemanticModel, ExplorationWarehouseSource } from "./exploration-source.ts";
 import { list, NonEmptyText, optional } from "./fields.ts";
 
-/** An operation that is handed to the warehouse. */
+/** An operation that the warehouse executes. */
 export const PushedOperation = Schema.Literal(
   "Project",
   "Aggregate",
@@ -51,7 +51,7 @@ export const GroupingSetSpec = Schema.Struct({
 });
 export type GroupingSetSpec = typeof GroupingSetSpec.Type;
 
-/** Why the work did not stay local. */
+/** Why a query runs in the warehouse and not locally. */
 export const LocalRoutingReason = Schema.Literal(
   "LocalBudgetExceeded",
   "SemanticPushdownRequired",

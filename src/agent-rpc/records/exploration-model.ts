@@ -1,7 +1,8 @@
 /**
- * The vocabulary of explorations, pivot-style views of one node run's result: the fields that a
- * view offers, how measures are computed, and the query state that its user changes. The SQL
- * analysis builds these records and the cloud reads them, so both have to agree on each of them.
+ * The types of explorations, which are pivot-style views of the result of one node run: the fields
+ * that a view offers, how measures are computed, and the query that the user of the view changes.
+ * The SQL analysis creates these records and the cloud reads them, so both must agree on every
+ * change.
  */
 import { Schema } from "effect";
 import { CanonicalDateString, CanonicalUtcTimestamp } from "../../shared/metrics/metric-values.ts";
@@ -138,7 +139,7 @@ export const ExplorationAggregation = Schema.Union(
     fieldId: ExplorationFieldId,
     percentile: Schema.Number.pipe(Schema.between(0, 1)),
   }),
-  /** The source rows hold values that are aggregated already. */
+  /** The source rows contain values that are already aggregated. */
   Schema.TaggedStruct("PreAggregated", {
     rollupBehavior: Schema.Literal("Additive", "NonAdditive"),
     allowedGroupByFieldIds: UniqueFieldIds,
@@ -187,7 +188,7 @@ export const ExplorationJoinPath = Schema.Struct({
   fromFieldId: ExplorationFieldId,
   toFieldId: ExplorationFieldId,
   cardinality: JoinCardinality,
-  /** Whether following the path cannot multiply rows. */
+  /** True if following the path never multiplies rows. */
   fanoutSafe: Schema.Boolean,
 });
 export type ExplorationJoinPath = typeof ExplorationJoinPath.Type;
@@ -272,7 +273,7 @@ export const ColumnLimit = Schema.Int.pipe(Schema.between(1, 10_000));
 export const ExplorationQuery = Schema.Struct({
   dimensionFieldIds: UniqueFieldIds,
   measureFieldIds: UniqueFieldIds,
-  /** Dimensions that are spread into columns. */
+  /** Dimensions whose values become columns. */
   pivotFieldIds: UniqueFieldIds,
   timeGrainSelections: optional(
     list(TimeGrainSelection).pipe(
@@ -304,7 +305,7 @@ export const ExplorationDrillTarget = Schema.Struct({
 });
 export type ExplorationDrillTarget = typeof ExplorationDrillTarget.Type;
 
-/** What the user of a view may change, and by which strategies the change can be answered. */
+/** What the user of a view may change, and how the changed query can be executed. */
 export const ExplorationCapability = Schema.Union(
   Schema.TaggedStruct("ChangeDimensions", { fieldIds: UniqueFieldIds }),
   Schema.TaggedStruct("ChangeMeasures", { fieldIds: UniqueFieldIds }),
@@ -326,7 +327,7 @@ export const ExplorationCapability = Schema.Union(
 );
 export type ExplorationCapability = typeof ExplorationCapability.Type;
 
-/** One edit of the query state. */
+/** A single change that the user makes to the query. */
 export const ExplorationAction = Schema.Union(
   Schema.Struct({
     _tag: Schema.Literal(
@@ -348,7 +349,7 @@ export const ExplorationAction = Schema.Union(
 );
 export type ExplorationAction = typeof ExplorationAction.Type;
 
-/** The fields that a predicate names, depth first; a repeated one as often as it occurs. */
+/** Returns the ids of all fields in a predicate, depth first, with repeats. */
 export function predicateFieldIds(predicate: MeasurePredicate): ExplorationFieldId[] {
   switch (predicate._tag) {
     case "And":
@@ -361,13 +362,16 @@ export function predicateFieldIds(predicate: MeasurePredicate): ExplorationField
   }
 }
 
-/** The operand's field, if it is one, and those of the filter. */
+/** Returns the ids of the filter's fields and, if the operand is a field, of the operand. */
 export function filteredAggregateFieldIds(aggregate: FilteredAggregate): ExplorationFieldId[] {
   const { operand, filter } = aggregate;
   return [...(operand._tag === "Field" ? [operand.fieldId] : []), ...predicateFieldIds(filter)];
 }
 
-/** The same aggregate over other fields, or nothing when `map` has no answer for one of them. */
+/**
+ * Returns the aggregate with its field ids replaced by those that `map` returns, or undefined if
+ * `map` returns none for one of them.
+ */
 export function remapFilteredAggregateFieldIds(
   aggregate: FilteredAggregate,
   map: (fieldId: ExplorationFieldId) => ExplorationFieldId | undefined,
@@ -401,7 +405,7 @@ export function remapFilteredAggregateFieldIds(
   };
 }
 
-/** What a view over these fields allows by default: everything but drilling. */
+/** Returns the default capabilities of a view with these fields: everything except drilling. */
 export function buildExplorationCapabilities(
   fields: readonly ExplorationField[],
   options: { readonly warehouseExecution?: boolean | undefined } = {},
@@ -459,7 +463,6 @@ export function measureGroupByAllowed(
   }
 }
 
-/** Whether no entry repeats. */
 export function allDistinct(entries: readonly string[]): boolean {
   return new Set(entries).size === entries.length;
 }

@@ -1,7 +1,7 @@
 /**
- * What an exploration is anchored to: the node run whose result it explores, the semantic model
- * that explains the result, and the reference under which the product knows the source. Stored
- * sources of an older form carry no reference; reading fills it in, writing never leaves it out.
+ * The source of an exploration: the node run whose result is explored, the semantic model that
+ * describes the result, and the reference by which the product identifies the source. Older stored
+ * sources have no reference. It is added when they are decoded, and always written.
  */
 import { Schema } from "effect";
 import { WarehouseDialect } from "./dataset-catalog.ts";
@@ -39,7 +39,7 @@ export const ExplorationSemanticModel = Schema.Union(
 );
 export type ExplorationSemanticModel = typeof ExplorationSemanticModel.Type;
 
-/** The warehouse query behind the result: the metric's, or a node of its own. */
+/** The warehouse query behind the result: that of a metric, or a query node of its own. */
 export const ExplorationWarehouseSource = Schema.Union(
   Schema.TaggedStruct("MetricWarehouseQuery", { sourceNodeVersionId: NonEmptyText }),
   Schema.TaggedStruct("NativeWarehouseQuery", { sourceNodeVersionId: NonEmptyText }),
@@ -167,7 +167,7 @@ export function sourceReferenceMatches(input: {
   }
 }
 
-/** The reference of a stored source that has none. */
+/** Builds the reference of a source that was stored without one. */
 export function explorationSourceReferenceFor(input: {
   readonly visualizationId: string;
   readonly nodeId: string;
@@ -194,8 +194,8 @@ export function explorationSourceReferenceFor(input: {
 }
 
 /**
- * Nothing is checked yet when this runs: what has neither form passes unchanged, for the schema to
- * say what is wrong with it.
+ * Runs before anything is validated. A value in neither form is returned unchanged, and the schema
+ * then reports what is wrong with it.
  */
 function withSourceReference(
   stored: typeof CanonicalSource.Encoded,

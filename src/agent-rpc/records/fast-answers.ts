@@ -1,7 +1,8 @@
 /**
- * Fast answers: a data question that is a plain lookup over one dataset is answered directly, and
- * any other falls through to an agent with a reason. The agent then gets what was tried as a data
- * part of the chat message, printed in the order in which the fields stand here.
+ * Fast answers. A data question that needs only a simple lookup in one dataset is answered
+ * directly. Any other question falls through to an agent, with a reason. The agent then gets a
+ * record of the attempt as a data part of the chat message. Its fields are written in the order in
+ * which they are declared here.
  */
 import { Schema } from "effect";
 import { CanonicalDateString, IanaTimeZone } from "../../shared/metrics/metric-values.ts";
@@ -123,7 +124,7 @@ export type FastAnswerFallThroughReason = typeof FastAnswerFallThroughReason.Typ
 export const FastAnswerShape = Schema.Literal("SingleNumber", "TimeSeries", "RankedList");
 export type FastAnswerShape = typeof FastAnswerShape.Type;
 
-/** Both days belong to the window, so it may be a single one. */
+/** Both dates are inclusive, so a window can be a single day. */
 export const FastAnswerWindow = Schema.Struct({
   name: NonEmptyText,
   label: NonEmptyText,
@@ -147,7 +148,7 @@ export type FastAnswerRow = typeof FastAnswerRow.Type;
 export const FastAnswerBasis = Schema.Literal("ActualTotals", "MatchedDays", "Rolling30Days");
 export type FastAnswerBasis = typeof FastAnswerBasis.Type;
 
-/** The days that an answer can speak of. */
+/** The days that an answer can cover. */
 export const FastAnswerReporting = Schema.Struct({
   today: CanonicalDateString,
   timeZone: TimeZone,
@@ -194,7 +195,9 @@ export const FastAnswerResult = Schema.Union(
 );
 export type FastAnswerResult = typeof FastAnswerResult.Type;
 
-/** What one attempt at a fast answer knew and said. */
+/**
+ * A record of one attempt at a fast answer: the question, the data that was used, and the answer.
+ */
 export const FastAnswerContext = Schema.Struct({
   version: Schema.Literal(1),
   originalQuestion: boundedText(0, 1_000),
@@ -248,7 +251,7 @@ export const FastAnswerResultV2 = Schema.Union(
 );
 export type FastAnswerResultV2 = typeof FastAnswerResultV2.Type;
 
-/** What a dataset query keeps of the fast answer that it came from. */
+/** The data of a fast answer that a query made from it keeps. */
 export const FastAnswerQueryContext = Schema.Struct({
   shape: Schema.Literal("SingleNumber", "RankedList"),
   reporting: optional(FastAnswerReporting),
@@ -262,7 +265,7 @@ export type FastAnswerQueryContext = typeof FastAnswerQueryContext.Type;
 
 export const FastAnswerDatasetQuery = Schema.Union(
   Schema.Struct({
-    /** Its presence tells the other form. */
+    /** Must be absent: a `mode` marks the other form. */
     mode: Schema.optionalWith(Schema.Never, { exact: true }),
     datasetId: Schema.UUID,
     context: FastAnswerQueryContext,

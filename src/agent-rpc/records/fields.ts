@@ -1,10 +1,13 @@
 /**
- * Field schemas that the records of the agent RPC share. The contract declares some thousand
- * fields, so equal ones are the same object: that halves the time of declaring them.
+ * Field schemas that the records of the agent RPC share. The records declare a great many fields,
+ * so equal schemas are the same object. This halves the time that the declarations take.
  */
 import { Schema } from "effect";
 
-/** Any value, unchecked. Null is one; a missing key is not, which `Schema.Unknown` would let pass. */
+/**
+ * Any value, unchecked. Null is allowed, but a missing key is not: `Schema.Unknown` would accept
+ * it.
+ */
 export const AnyJson = Schema.Unknown.pipe(
   Schema.filter((value) => value !== undefined, { identifier: "AnyValue" }),
 );
@@ -13,7 +16,7 @@ export const NonEmptyText = Schema.NonEmptyString;
 
 export const PositiveInt = Schema.Int.pipe(Schema.positive());
 
-/** An agent's id, a UUID. It may come with "a-" before it, which is removed once. */
+/** An agent's id, a UUID. If it begins with "a-", this prefix is removed once. */
 export const AgentId = Schema.transform(Schema.String, Schema.UUID, {
   strict: true,
   decode: (text) => (text.startsWith("a-") ? text.slice(2) : text),
@@ -31,7 +34,10 @@ export const boundedText = (minLength: number, maxLength: number) =>
 export const trimmedText = (maxLength: number) =>
   Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(maxLength));
 
-/** For `Schema.optionalWith`. Unlike a plain optional field this adds no second problem for the same value. */
+/**
+ * Options for `Schema.optionalWith`. A plain optional field also accepts `undefined`, and therefore
+ * reports a second problem for every invalid value.
+ */
 export const absent = { exact: true } as const;
 
 export const optional = madeOnce(Schema.optional);

@@ -1,5 +1,5 @@
 /**
- * How long a turn took to its first text, step by step. An agent runtime sends this record once
+ * How long a turn took until its first text, step by step. An agent runtime sends this record once
  * per turn: when the model's first text arrives, or when the turn fails before any text.
  */
 import { Schema } from "effect";

@@ -1,7 +1,8 @@
 /**
  * What a step of an investigation found: the queries with their provenance, observed values and
- * calculations, the brief and the report made of them, and the next step. Numbers that come from
- * query results travel as text, so that none loses digits; computed statistics travel as numbers.
+ * calculations, the brief and the report made of them, and the next step. Numbers from query
+ * results are sent as text, so that they keep all their digits. Computed statistics are sent as
+ * numbers.
  */
 import { Schema } from "effect";
 import {
@@ -124,7 +125,7 @@ export const InvestigationDecomposition = Schema.Struct({
 });
 export type InvestigationDecomposition = typeof InvestigationDecomposition.Type;
 
-/** How one measured value came about. */
+/** How one measured value was computed. */
 export const InvestigationMeasurementProvenance = Schema.Struct({
   measurementId: InvestigationText,
   metricId: InvestigationText,
@@ -188,7 +189,7 @@ export type InvestigationCalculationMeaning = typeof InvestigationCalculationMea
 
 export const InvestigationCalculation = Schema.Struct({
   operation: InvestigationOperation,
-  /** Places in the list of observations. */
+  /** Indexes in the list of observations. */
   left: Schema.NonNegativeInt,
   right: Schema.NonNegativeInt,
   meaning: optional(InvestigationCalculationMeaning),
@@ -238,7 +239,7 @@ export const InvestigationReport = Schema.Struct({
       reason: trimmedText(300),
     }),
   ),
-  /** Not compared with the options of the decision brief. */
+  /** Not checked against the options of the decision brief. */
   implication: optional(
     Schema.Struct({
       favors: DecisionOptionId,
@@ -335,7 +336,7 @@ export const InvestigationEvidence = Schema.Struct({
   ).pipe(Schema.maxItems(8)),
   questions: list(InvestigationQuestion).pipe(Schema.maxItems(4)),
   limitations: list(InvestigationText).pipe(Schema.maxItems(6)),
-  /** Kept as it was recorded, without the rule of `InvestigationNextStep`. */
+  /** Stored as recorded, without the checks of `InvestigationNextStep`. */
   nextStep: Schema.Struct({
     trigger: Schema.Literal("data_change", "scheduled", "continue", "review", "conclude"),
     test: InvestigationText,

@@ -1,7 +1,7 @@
 /**
- * How an investigation goes on: the next steps that are asked for, tests that are prepared or cannot
- * run, what has to be repaired first, and the state of the whole. No operation carries these records,
- * so the typed client need not load them.
+ * The progress of an investigation: requested next steps, tests that are prepared or cannot run,
+ * what must be repaired first, and the overall state. No RPC operation uses these records, so the
+ * typed client does not load them.
  */
 import { Schema } from "effect";
 import {
@@ -28,7 +28,7 @@ import {
 
 const recorded = InvestigationEvidence.fields.nextStep.fields;
 
-/** Which fields of a next step go with its trigger. */
+/** A next step. Its trigger determines which other fields it must have. */
 export const InvestigationNextStep = Schema.Union(
   Schema.Struct({
     trigger: Schema.Literal("continue", "data_change"),
@@ -140,7 +140,7 @@ export const InvestigationMetricRequirement = Schema.Union(
 );
 export type InvestigationMetricRequirement = typeof InvestigationMetricRequirement.Type;
 
-/** What has to be defined before a step can measure. */
+/** The definitions that are missing before a step can measure anything. */
 export const InvestigationDefinitionRequirements = Schema.Struct({
   analyticalDatabaseId: Schema.UUID,
   checkedAt: InvestigationText,

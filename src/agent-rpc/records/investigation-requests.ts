@@ -1,7 +1,7 @@
 /**
- * What a step of an investigation is asked to find out: the measurements it plans, the result it
- * will publish, and the business choice that its outcome would move. The evidence that a step
- * records is described in investigation-evidence.ts.
+ * The request to a step of an investigation: its planned measurements, the result that it will
+ * publish, and the business decision that its outcome could change. The evidence that a step
+ * records is described in `investigation-evidence.ts`.
  */
 import { Schema } from "effect";
 import {
@@ -17,7 +17,10 @@ export const InvestigationText = trimmedText(2_000).annotations({
 /** Refuses unknown fields, in all nested records too. */
 const strict = { parseOptions: { onExcessProperty: "error" } } as const;
 
-/** Only the pattern counts, so the 31st of February passes; `CanonicalDateString` refuses it. */
+/**
+ * Only the pattern is checked, so 2026-02-31 is accepted. `CanonicalDateString` refuses such a
+ * date.
+ */
 const DateText = Schema.String.pipe(Schema.pattern(/^\d{4}-\d{2}-\d{2}$/));
 
 export const InvestigationMetricFilter = Schema.Struct({
@@ -62,7 +65,7 @@ export const InvestigationCalendarWindow = Schema.Struct({
 );
 export type InvestigationCalendarWindow = typeof InvestigationCalendarWindow.Type;
 
-/** What the user, or a step before, asked to test. */
+/** What the user or an earlier step has asked to test. */
 export const InvestigationRequestedAnalysis = Schema.Struct({
   origin: optional(Schema.Literal("independent_next_test_v1")),
   originalQuestion: InvestigationText,
@@ -101,7 +104,7 @@ const answeredQuestion = {
 
 export const InvestigationObjective = Schema.Struct({
   ...answeredQuestion,
-  /** The result that answers the question, by its place in the plan. */
+  /** The result that answers the question, by its index in the plan. */
   result: Schema.Union(
     Schema.Struct({
       kind: Schema.Literal("level", "group"),
@@ -166,13 +169,13 @@ export const InvestigationPublicationContract = Schema.Struct({
 });
 export type InvestigationPublicationContract = typeof InvestigationPublicationContract.Type;
 
-// Agents fill in result requests by the descriptions of their fields.
+// The descriptions of these fields tell agents how to fill in a result request.
 const SelectedStart = DateText.annotations({
   description:
     "The first complete source day of the selected window; for an event, the first day on which it was in force.",
 });
 const metric = { metricId: InvestigationText, filters: Filters };
-/** Nothing enforces that exactly one of the two is given. */
+/** Exactly one of the two should be given, but nothing checks this. */
 const length = {
   dayCount: optional(
     PositiveInt.annotations({
@@ -261,7 +264,10 @@ const storedComparison = {
   baselineEnd: optional(BaselineEnd),
 };
 
-/** The result that a next step carries. It holds more kinds than can be asked for. */
+/**
+ * The result request that is stored in a next step. It allows more kinds of results than a new
+ * request.
+ */
 export const InvestigationStoredResultRequest = Schema.Struct({
   ...answeredQuestion,
   result: Schema.Union(
@@ -304,7 +310,7 @@ export const InvestigationPlan = Schema.Struct({
   ).pipe(Schema.minItems(1), Schema.maxItems(8)),
   comparisons: list(
     Schema.Struct({
-      /** Places in `measurements`. */
+      /** Indexes in `measurements`. */
       left: Schema.NonNegativeInt,
       right: Schema.NonNegativeInt,
       operation: InvestigationOperation,
@@ -336,24 +342,27 @@ export type InvestigationOutcome = typeof InvestigationOutcome.Type;
 export const DecisionOptionId = Schema.Literal("a", "b", "c");
 export type DecisionOptionId = typeof DecisionOptionId.Type;
 
-/** The business choice that a result would move. It is written before anything is measured. */
+/** The business decision that a result could change. It is written before anything is measured. */
 export const InvestigationDecisionBrief = Schema.Struct({
-  /** What someone at the company can do, as a choice between the options. "Monitor" is none. */
+  /**
+   * What someone at the company can do, as a decision between the options. "Monitor" is not a
+   * decision.
+   */
   choice: trimmedText(200),
-  /** The role that would make the choice. */
+  /** The role of the person who would decide. */
   owner: trimmedText(60),
   options: list(Schema.Struct({ id: DecisionOptionId, label: trimmedText(80) })).pipe(
     Schema.minItems(2),
     Schema.maxItems(3),
   ),
-  /** The metric that the choice is meant to move. */
+  /** The metric that the decision is meant to influence. */
   stakeMetricId: InvestigationText,
-  /** The smallest change of that metric which would move the choice. */
+  /** The smallest change of that metric that would change the decision. */
   materiality: Schema.Struct({
     unit: Schema.Literal("percent", "absolute"),
     value: Schema.Finite.pipe(Schema.positive()),
   }),
-  /** Where it shows that the decision matters, with the source's exact words. */
+  /** The source that shows why the decision matters, with an exact quote. */
   grounding: Schema.Struct({
     kind: Schema.Literal(
       "shared_question",

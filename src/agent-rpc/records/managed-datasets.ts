@@ -1,4 +1,7 @@
-/** How agent SQL names managed datasets, how they are produced, and how fresh their snapshots are. */
+/**
+ * Managed datasets: how an agent's SQL names them, how they are produced, and how fresh their
+ * snapshots are.
+ */
 import { Schema } from "effect";
 import { AnyJson, list, nullable, optional, PositiveInt } from "./fields.ts";
 
@@ -19,7 +22,7 @@ export const ManagedDatasetLookup = Schema.Union(
 );
 export type ManagedDatasetLookup = typeof ManagedDatasetLookup.Type;
 
-/** With this a runtime says that it can work with addresses bound to snapshots. */
+/** A runtime sends this if it supports addresses that are bound to snapshots. */
 export const ManagedSqlRuntimeCapability = Schema.Literal("managed_sql_address_binding_v1");
 export type ManagedSqlRuntimeCapability = typeof ManagedSqlRuntimeCapability.Type;
 
@@ -39,14 +42,14 @@ export const ManagedDatasetUnavailableReason = Schema.Literal(
 );
 export type ManagedDatasetUnavailableReason = typeof ManagedDatasetUnavailableReason.Type;
 
-/** What the service saw of one snapshot when it was read; no promise for later. */
+/** How fresh a snapshot was when the service checked it. It may be stale by now. */
 export const ManagedDatasetFreshness = Schema.Struct({
   status: Schema.Literal("fresh", "refreshing", "deferred", "failed", "unavailable"),
-  /** When the source was last seen. */
+  /** When the source was last checked. */
   observationAt: nullable(Schema.String),
   freshnessMaxAgeSeconds: nullable(Schema.NonNegativeInt),
   snapshot: Schema.Struct({ id: Schema.UUID, version: PositiveInt }),
-  /** The refresh at work. */
+  /** The refresh that is running. */
   jobId: optional(Schema.UUID),
   notBeforeAt: optional(nullable(Schema.String)),
   unavailableReason: optional(ManagedDatasetUnavailableReason),

@@ -1,4 +1,7 @@
-/** The results of node runs: their fields, as the warehouse or a connector describes them, and how a run stands. */
+/**
+ * The results of node runs: their columns, as described by the warehouse or a connector, and the
+ * status of a run.
+ */
 import { Schema } from "effect";
 import { list, NonEmptyText, optional } from "./fields.ts";
 

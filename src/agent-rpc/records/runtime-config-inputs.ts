@@ -1,8 +1,11 @@
-/** What the cloud knows about an organisation and an agent, from which a run's prompts, skills and connections are made. */
+/**
+ * The cloud's data about an organisation and an agent, from which the prompts, skills and
+ * connections of a run are made.
+ */
 import { Schema } from "effect";
 import { list, mapOf, nullable, optional } from "./fields.ts";
 
-/** A skill as its author saved it. Nothing here says that it keeps the skill catalogue's limits. */
+/** A skill as its author saved it. It may exceed the limits of the skill catalogue. */
 export const CustomAgentSkillRecord = Schema.Struct({
   id: Schema.String,
   description: optional(Schema.String),
@@ -14,7 +17,7 @@ export type CustomAgentSkillRecord = typeof CustomAgentSkillRecord.Type;
 export const OrganizationSettings = Schema.Struct({
   customInstructions: optional(Schema.String),
   companyDescription: optional(Schema.String),
-  /** The skills of the user, beside those of the whole organisation. */
+  /** The user's own skills, besides those of the whole organisation. */
   userCustomAgentSkills: list(CustomAgentSkillRecord),
   orgCustomAgentSkills: list(CustomAgentSkillRecord),
   defaultCurrency: optional(Schema.String),
@@ -59,7 +62,7 @@ export const McpAgentConnection = Schema.Struct({
   grantScope: optional(Schema.Literal("org", "user")),
   serverName: optional(Schema.String),
   url: Schema.String,
-  /** HTTP headers of every request to the server, credentials among them. */
+  /** HTTP headers for every request to the server, including credentials. */
   headers: mapOf(Schema.String),
   /** Names of the tools that the agent may call. */
   toolAllowlist: optional(list(Schema.String)),

@@ -1,4 +1,4 @@
-/** What became of a restore or a push of an agent's session snapshot. */
+/** The outcome of restoring or uploading an agent's session snapshot. */
 import { Schema } from "effect";
 import { AgentId, boundedText, EpochMillis, nullable, optional } from "./fields.ts";
 

@@ -9,7 +9,7 @@ export const AgentTodo = Schema.Struct({
   timestamp: Schema.String,
   turnIndex: Schema.JsonNumber,
   priority: optional(Schema.Literal("high", "medium", "low")),
-  /** "opencode" marks what came from the agent runtime's own list. */
+  /** "opencode" if the to-do comes from the list of the agent runtime itself. */
   source: optional(Schema.Literal("agent", "opencode")),
 });
 export type AgentTodo = typeof AgentTodo.Type;

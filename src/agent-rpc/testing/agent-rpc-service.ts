@@ -1,6 +1,6 @@
 /**
- * Stands in for the cloud's agent RPC: the RPC framework's own server serves all the operations,
- * and a test or a development server states only the answers that it needs.
+ * A stand-in for the cloud's agent RPC. The RPC framework's own server serves all operations, and a
+ * test or a development server defines only the answers that it needs.
  */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -11,18 +11,21 @@ import { AgentRpcGroup } from "../agent-rpc-group.ts";
 
 type Operations = RpcGroup.Rpcs<typeof AgentRpcGroup>;
 
-/** By operation: from its payload, and the headers of the envelope, to an Effect with the answer. */
+/**
+ * Handlers by operation. A handler gets the payload and the headers of the envelope, and returns an
+ * Effect with the answer.
+ */
 export type AgentRpcAnswers = {
   readonly [Operation in Operations as Operation["_tag"]]?: Rpc.ToHandlerFn<Operation, never>;
 };
 
-/** On a free port of this machine. */
+/** Starts the stand-in on a free loopback port. */
 export async function startAgentRpcService(answers: AgentRpcAnswers) {
   const { route, close } = await makeAgentRpcRoute(answers);
   const server = createServer(async (request, response) => {
     if (!(await route(request, response))) response.writeHead(404).end();
   });
-  server.keepAliveTimeout = 0; // a client that was held up would send on a connection that is just being closed
+  server.keepAliveTimeout = 0; // or a slow client could reuse a connection that is being closed
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
     serverUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
@@ -34,9 +37,12 @@ export async function startAgentRpcService(answers: AgentRpcAnswers) {
   };
 }
 
-/** For a server that has other routes as well: leaves it to those by answering false. */
+/**
+ * For a server that also has other routes. `route` returns false if a request is not for the agent
+ * RPC.
+ */
 export async function makeAgentRpcRoute(answers: AgentRpcAnswers) {
-  // The types of all operations at once would take the compiler a third of its time.
+  // The types of all operations together would take up a third of the compile time.
   const group = AgentRpcGroup as unknown as RpcGroup.RpcGroup<Rpc.Rpc<string>>;
   const handlers = Object.fromEntries(
     Array.from(AgentRpcGroup.requests.keys(), (operation) => [

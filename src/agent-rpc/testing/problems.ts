@@ -1,4 +1,4 @@
-/** What a schema says against a value, one "path: message" for each problem. */
+/** Returns the problems that a schema finds in a value, each as "path: message". */
 import { ParseResult, Schema } from "effect";
 
 export function problemsOf(schema: Schema.Schema.AnyNoContext, value: unknown): string[] {
