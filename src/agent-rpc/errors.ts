@@ -35,7 +35,7 @@ export class TriggerEventNotFoundError extends Schema.TaggedError<TriggerEventNo
 ) {}
 
 /** The details of a failed call from the cloud to an outside service. */
-const outsideCall = {
+const externalCallFields = {
   message: Schema.String,
   statusCode: optional(Schema.JsonNumber),
   endpoint: optional(Schema.String),
@@ -48,7 +48,7 @@ export class MetabaseNotConfiguredError extends Schema.TaggedError<MetabaseNotCo
 
 export class MetabaseApiError extends Schema.TaggedError<MetabaseApiError>()(
   "MetabaseApiError",
-  outsideCall,
+  externalCallFields,
 ) {}
 
 export class LookerNotConfiguredError extends Schema.TaggedError<LookerNotConfiguredError>()(
@@ -58,7 +58,7 @@ export class LookerNotConfiguredError extends Schema.TaggedError<LookerNotConfig
 
 export class LookerApiError extends Schema.TaggedError<LookerApiError>()(
   "LookerApiError",
-  outsideCall,
+  externalCallFields,
 ) {}
 
 export class AmplitudeNotConfiguredError extends Schema.TaggedError<AmplitudeNotConfiguredError>()(
@@ -68,7 +68,7 @@ export class AmplitudeNotConfiguredError extends Schema.TaggedError<AmplitudeNot
 
 export class AmplitudeApiError extends Schema.TaggedError<AmplitudeApiError>()(
   "AmplitudeApiError",
-  outsideCall,
+  externalCallFields,
 ) {}
 
 /** The errors of calls that concern one agent. */

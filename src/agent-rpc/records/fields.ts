@@ -40,15 +40,15 @@ export const trimmedText = (maxLength: number) =>
  */
 export const absent = { exact: true } as const;
 
-export const optional = madeOnce(Schema.optional);
-export const nullable = madeOnce(Schema.NullOr);
-export const list = madeOnce(Schema.Array);
+export const optional = memoize(Schema.optional);
+export const nullable = memoize(Schema.NullOr);
+export const list = memoize(Schema.Array);
 /** A JSON object whose values have one type. */
-export const mapOf = madeOnce(<Value extends Schema.Schema.All>(value: Value) =>
+export const mapOf = memoize(<Value extends Schema.Schema.All>(value: Value) =>
   Schema.Record({ key: Schema.String, value }),
 );
 
-function madeOnce<Make extends (schema: any) => object>(make: Make): Make {
+function memoize<Make extends (schema: any) => object>(make: Make): Make {
   const made = new WeakMap<object, object>();
   return ((schema: object) => {
     const known = made.get(schema) ?? make(schema);

@@ -45,9 +45,9 @@ export function scheduleForInsert(args: ScheduleArgs) {
 export function scheduleForUpdate(args: ScheduleArgs, stored: StoredSchedule | undefined) {
   const schedule = normalizedSchedule(args);
   // A subscription that refreshes only on data changes would ignore the interval.
-  const startsToTick =
+  const becomesTimed =
     stored?.triggerMode === "data_change" && typeof schedule?.intervalSeconds === "number";
-  const triggerMode = args.triggerMode ?? (startsToTick ? "interval" : undefined);
+  const triggerMode = args.triggerMode ?? (becomesTimed ? "interval" : undefined);
   return {
     triggerMode,
     ...schedule,
