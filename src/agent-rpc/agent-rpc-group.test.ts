@@ -81,7 +81,7 @@ it.each([
   ],
   ["AmplitudeRunSegmentation", segmentation(30), undefined],
   ["AmplitudeRunSegmentation", segmentation("30"), "interval"],
-])("payload %# of %s", (operation, payload, brokenField) => {
+])("finds the broken field of payload %# of %s", (operation, payload, brokenField) => {
   const problem = problemsOf(schemaOf(operation, "payloadSchema"), payload)[0];
   expect(problem?.split(":")[0]).toBe(brokenField);
 });
@@ -147,11 +147,11 @@ it.each([
     true,
   ],
   ["WebFetch", { url: "u", content: "", truncated: false, untrustedExternalContext: false }, false],
-])("success %# of %s", (operation, success, isSound) => {
+])("accepts only valid results: result %# of %s", (operation, success, isSound) => {
   expect(problemsOf(schemaOf(operation, "successSchema"), success).length === 0).toBe(isSound);
 });
 
-it("ids of agents lose one prefix, and moments are whole and within a date's range", () => {
+it("removes one prefix from an agent's id, and accepts only whole milliseconds in a date's range", () => {
   expect(Schema.decodeSync(AgentId)(`a-${ID}`)).toBe(ID);
   expect(Schema.encodeSync(AgentId)(ID)).toBe(ID);
   const LATEST = 8_640_000_000_000_000;
@@ -164,7 +164,7 @@ it("ids of agents lose one prefix, and moments are whole and within a date's ran
   ]);
 });
 
-it("a script that declares no effects has none", () => {
+it("gives a script without declared effects empty lists of effects", () => {
   const decoded = Schema.decodeUnknownSync(schemaOf("AttachAutomationScript", "payloadSchema"));
   const none = { sources: [], api: [], mcp: [], state: [] };
   expect(decoded(script({}))).toMatchObject({ effects: none });
@@ -180,7 +180,7 @@ describe("element documents", () => {
   });
   const operations = (...ops: object[]) => ({ agentId: ID, artifactId: ID, ops });
 
-  it("name every problem of a subtree, also of unknown keys", () => {
+  it("reports every problem in a subtree of elements, unknown keys included", () => {
     const tree = { tag: "p", style: 1, children: [{ kind: "image", text: 2 }] };
     expect(problemsOf(schemaOf("AppendKAppElements", "payloadSchema"), elements(tree))).toEqual([
       'elements.0.style: is unexpected, expected: "id" | "kind" | "tag" | "attrs" | "text" | "children"',
@@ -192,7 +192,7 @@ describe("element documents", () => {
     ]);
   });
 
-  it("take one operation at a time", () => {
+  it("accepts only one element operation in each entry", () => {
     const row = {
       id: "e",
       parentElementId: null,

@@ -63,7 +63,7 @@ describe("CustomAgentSkills", () => {
   });
 });
 
-it("every built-in skill has its group, and all but Amplitude's a display name", () => {
+it("every built-in skill has a group, and every one except Amplitude's has a display name", () => {
   expect([...skillCatalogGroups.keys()]).toEqual(allBuiltInSkillIds);
   expect([...skillDisplayNames.keys(), "amplitude"]).toEqual(allBuiltInSkillIds);
   for (const target of skillIdAliases.values()) expect(skillDisplayNames.has(target)).toBe(true);

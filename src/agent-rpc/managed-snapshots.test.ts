@@ -26,7 +26,7 @@ const receipt = {
   snapshot: { id: "m", version: 2 },
 } as const;
 
-it("names the table of a snapshot after all that makes it this one", async () => {
+it("derives a snapshot's table name from everything that identifies the snapshot", async () => {
   const schemaHash = sha256Hex('[{"name":"a","type":"INT"}]');
   expect(
     await runPromise(makeManagedDatasetSnapshot({ ...saved, freshness: receipt })),
@@ -45,13 +45,13 @@ it.each([
     "not achieved (refreshing) for snapshot m v2.",
   ],
   [{ freshness: receipt, materializationVersion: 3 }, "does not match the resolved snapshot"],
-])("refuses %j", async (changes, why) => {
+])("refuses a snapshot with %j", async (changes, why) => {
   await expect(runPromise(makeManagedDatasetSnapshot({ ...saved, ...changes }))).rejects.toThrow(
     why,
   );
 });
 
-it("pins each dataset once and in order, or none at all", async () => {
+it("returns one snapshot for each dataset in order, or fails if one is missing", async () => {
   const [a, b, uncounted] = [randomUUID(), randomUUID(), randomUUID()];
   const { serverUrl, close } = await startAgentRpcService({
     GetDatasetSourceContext: ({ datasetIds }) =>

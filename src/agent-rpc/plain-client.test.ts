@@ -31,7 +31,7 @@ const succeed = (request: Envelope, response: ServerResponse) =>
   );
 
 describe("callAgentRpc", () => {
-  it("sends the envelope with its credentials inside and gives the operation's value", async () => {
+  it("sends the credentials inside the envelope and returns the operation's value", async () => {
     const { target, seen } = await startServer(succeed);
     for (const agentId of [undefined, "", "a1"]) {
       expect(await callAgentRpc({ ...target, agentId }, "GetAgentTodos", { agentId })).toBeNull();
@@ -86,7 +86,7 @@ describe("callAgentRpc", () => {
       answer: exit({ _tag: "Parallel", left: interrupt, right: fail({ message: "No" }) }),
       error: "unexpected server defect",
     },
-  ])("says what the answer shows: $error", async ({ answer, error }) => {
+  ])("reports why a call has failed: $error", async ({ answer, error }) => {
     const { target } = await startServer((request, response) => {
       const reply = answer(request.id);
       response.end(reply === "" ? "" : JSON.stringify(reply));
@@ -98,7 +98,7 @@ describe("callAgentRpc", () => {
     );
   });
 
-  it("gives status and the first 200 characters of an HTTP error, but no token", async () => {
+  it("reports the status and the first 200 characters of an HTTP error, without the token", async () => {
     const { target } = await startServer((request, response) =>
       response.writeHead(502, "Bad Gateway").end(`${request.headers.join()} ${"x".repeat(1_000)}`),
     );
@@ -107,7 +107,7 @@ describe("callAgentRpc", () => {
     });
   });
 
-  it("ends at its time-out, wherever the server falls silent", async () => {
+  it("times out if the server stops answering, before or inside its response", async () => {
     const silent = await startServer(() => {});
     await expect(callAgentRpc(silent.target, "Op", {}, 50)).rejects.toMatchObject({
       name: "TimeoutError",

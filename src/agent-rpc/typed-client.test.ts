@@ -94,7 +94,7 @@ async function logged(error: unknown): Promise<string> {
 }
 
 describe("the typed client against a real service", () => {
-  it("gives checked values, and failures on whose fields a caller can branch", async () => {
+  it("returns checked values, and typed failures that a caller can handle", async () => {
     const credentials = await serve({
       GetAgentById: ({ agentId }) =>
         agentId === AGENT_ID
@@ -123,7 +123,7 @@ describe("the typed client against a real service", () => {
     await expect(call("no id")).rejects.toThrow(/Expected a Universally Unique Identifier/);
   });
 
-  it("works for the plain client as well", async () => {
+  it("the service also answers the plain client", async () => {
     const { serverUrl } = await serve({
       AutoGenerateAgentTitle: () => Effect.succeed(true),
       GetAgentTodos: () => Effect.fail(new AgentNotFoundError({ message: "gone" })),
@@ -136,7 +136,7 @@ describe("the typed client against a real service", () => {
     );
   });
 
-  it("asks about datasets, but not about none", async () => {
+  it("sends requests about datasets, but none for an empty list", async () => {
     const asked: unknown[] = [];
     const credentials = await serve({
       GetManagedDatasetQueryCatalog: (payload) => {
@@ -169,7 +169,7 @@ describe("the typed client against a real service", () => {
   });
 });
 
-it("sends the envelope of the service, with the credentials inside", async () => {
+it("sends the credentials inside the envelope", async () => {
   vi.stubEnv("SERVER_URL_PROTECTION_BYPASS", "let-me-in");
   const { credentials, seen } = await serveReplies(({ id }, response) =>
     response.end(JSON.stringify([success(id)])),
@@ -183,14 +183,14 @@ it("sends the envelope of the service, with the credentials inside", async () =>
   expect(Object.keys(seen[0]?.headers ?? {})).not.toContain("traceparent");
 });
 
-describe("headers of a call", () => {
+describe("agentRpcAuthHeaders", () => {
   it.each([
     [{ HALVEX_AGENT_ID: undefined, AGENT_ID: "a1" }, [["X-Halvex-Agent-Id", "a1"]]],
     [{ HALVEX_AGENT_ID: "", AGENT_ID: "a1" }, []],
     [{ HALVEX_AGENT_CREDENTIAL_LEASE_NAME: "", POD_NAME: "pod" }, [["X-Halvex-Pod-Name", "pod"]]],
     [{ HALVEX_CACHE_STORAGE: "local" }, [["X-Halvex-Cache-Storage", "local"]]],
     [{ HALVEX_CACHE_STORAGE: "s3" }, []],
-  ])("%j", (env, pairs) => {
+  ])("sets headers from the environment variables %j", (env, pairs) => {
     const clean = { HALVEX_AGENT_ID: "", HALVEX_AGENT_CREDENTIAL_LEASE_NAME: "", POD_NAME: "" };
     for (const [name, value] of Object.entries({ ...clean, ...env })) vi.stubEnv(name, value);
     const all = agentRpcAuthHeaders(credentialsFor(""));
@@ -204,7 +204,7 @@ describe("headers of a call", () => {
   });
 });
 
-describe("replies that no sound service gives", () => {
+describe("invalid replies", () => {
   const failed = (cause: object) =>
     JSON.stringify([{ _tag: "Exit", requestId: "ID", exit: { _tag: "Failure", cause } }]);
 
@@ -225,7 +225,7 @@ describe("replies that no sound service gives", () => {
       '[{"_tag":"Exit","requestId":"ID","exit":{"_tag":"Success","value":{"slack":1}}}]',
       undefined,
     ],
-  ])("%s ends the call that got it, not the others", async (_, reply, tag) => {
+  ])("a reply with %s ends only the call that received it", async (_, reply, tag) => {
     let release: (() => void) | undefined;
     const { credentials } = await serveReplies(({ id, tag: operation }, response) => {
       if (operation === "GetActiveIntegrations") {
@@ -244,7 +244,7 @@ describe("replies that no sound service gives", () => {
     expect(await other).toEqual(INTEGRATIONS);
   });
 
-  it("a reply that breaks its record is told without any of its values", async () => {
+  it("an invalid field in a reply is reported without any value of the reply", async () => {
     const value = [
       { id: AGENT_ID, name: "planted secret" },
       { id: AGENT_ID, name: ["planted secret"] },
@@ -273,7 +273,7 @@ describe("replies that no sound service gives", () => {
     },
   );
 
-  it("an HTTP error is logged without the token, and its body counts all the same", async () => {
+  it("an HTTP error is logged without the token, and a valid result in its body is still used", async () => {
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const { credentials } = await serveReplies(({ id, tag }, response) => {
       response.statusCode = 502;
@@ -292,7 +292,7 @@ describe("replies that no sound service gives", () => {
     });
   });
 
-  it("a refused or broken connection is a failure that can be logged whole", async () => {
+  it("a refused or broken connection fails with an error that contains no token", async () => {
     const { credentials } = await serveReplies((_, response) => response.destroy());
     for (const target of [credentials, credentialsFor("http://127.0.0.1:1")]) {
       const failure = await activeIntegrations(target).catch((error) => error);
@@ -303,7 +303,7 @@ describe("replies that no sound service gives", () => {
   });
 
   effectIt.scoped.each(["before its headers", "inside its body"])(
-    "a server that falls silent %s is given up after five minutes",
+    "a call times out after five minutes if the server stops answering %s",
     (where) =>
       Effect.gen(function* () {
         const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -344,7 +344,7 @@ describe("traces", () => {
   });
   afterAll(() => context.disable());
 
-  it("each of many calls at once continues its own", async () => {
+  it("each of many concurrent calls continues its own trace", async () => {
     const { credentials, seen } = await serveReplies(({ id }, response) =>
       response.end(JSON.stringify([success(id)])),
     );
@@ -372,7 +372,7 @@ describe("the clients of a process", () => {
       Symbol.for("@repo/tool-lib/agent-rpc-runtime")
     ];
 
-  it("one for all calls to a server that are under way, none afterwards", async () => {
+  it("shares one client between concurrent calls to a server, and closes it after the last one", async () => {
     const releases: (() => void)[] = [];
     const { credentials } = await serveReplies(({ id }, response) =>
       releases.push(() => response.end(JSON.stringify([success(id)]))),
@@ -394,7 +394,7 @@ describe("the clients of a process", () => {
     expect(table()?.has(credentials.serverUrl)).toBe(false);
   });
 
-  it("a script that makes one call ends by itself", async () => {
+  it("lets a script end after its last call", async () => {
     const { credentials } = await serveReplies(({ id }, response) =>
       response.end(JSON.stringify([{ ...success(id), exit: { _tag: "Success", value: [] } }])),
     );

@@ -10,7 +10,7 @@ import { server } from "./testing/test-database.ts";
 const { flows, projects, favorites } = clientMutatorRegistry;
 const from = createBuilder(syncedSchema);
 
-it("refuses a wrong argument when it is compiled and when it is run", async () => {
+it("refuses an argument of a wrong type, both at compile time and at run time", async () => {
   const client = offlineClient();
   // @ts-expect-error The name is no text.
   const call = projects.createProject({ id: "p", name: 7, timestamp });
@@ -20,7 +20,7 @@ it("refuses a wrong argument when it is compiled and when it is run", async () =
   expect(await client.run(from.projects)).toEqual([]);
 });
 
-it("shows a new query as queued at once", async () => {
+it("a client shows a new query as queued at once", async () => {
   const client = offlineClient();
   const ids = { nodeId: "n", versionId: "v", timestamp };
   await client.mutate(
@@ -67,13 +67,13 @@ it("keeps a favorite's title when it is added again without one", async () => {
 it.each([
   [server.agents.deleteAgent({ agentId: "a" }), "Server mutator override"],
   [server.datasets.updateDatasetAccess({ datasetId: "d", mode: "hidden" }), "Server-only mutator"],
-])("a replacement refuses to run in a client", async ({ mutator, args }, what) => {
+])("a mutator that only the server can run fails in a client", async ({ mutator, args }, what) => {
   await expect(mutator.fn({ tx: { location: "client" }, args, ctx: {} } as never)).rejects.toThrow(
     `${what} requires a server transaction`,
   );
 });
 
-it("brings neither a database driver nor the sync library's server into a bundle", async () => {
+it("the client's bundle contains neither a database driver nor the sync library's server", async () => {
   const { metafile } = await build({
     entryPoints: [`${import.meta.dirname}/client-mutator-registry.ts`],
     bundle: true,

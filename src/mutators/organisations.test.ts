@@ -363,7 +363,7 @@ async function tryOut({ mutator, args }: Call, by = ctx) {
   return { outcome, error };
 }
 
-it("calls all 75 mutators, which client and server know by the same names", () => {
+it("calls all 75 mutators, which have the same names in client and server", () => {
   const namesOf = (registry: object) =>
     Object.values(registry)
       .flatMap((namespace) =>
@@ -377,7 +377,7 @@ it("calls all 75 mutators, which client and server know by the same names", () =
   expect(new Set(CALLS.map(({ mutator }) => mutator.mutatorName))).toEqual(new Set(names));
 });
 
-it("runs each of them in a client", async () => {
+it("runs every mutator in a client", async () => {
   const client = offlineClient(ADMIN);
   for (const { mutator, args } of CALLS) {
     const call = mustGetMutator(clientMutatorRegistry, mutator.mutatorName)(args);
@@ -387,7 +387,7 @@ it("runs each of them in a client", async () => {
 });
 
 it.each(CALLS.map((call) => [call.mutator.mutatorName, call] as const))(
-  "%s changes no organisation's rows for a caller who has none",
+  "%s changes no organisation's rows for a caller without an organisation",
   async (_name, call) => {
     const [before] = await db.rows(rowCounts);
     const nowhere = { ...ctx, orgId: null } as unknown as MutatorContext;
@@ -399,9 +399,9 @@ it.each(CALLS.map((call) => [call.mutator.mutatorName, call] as const))(
   },
 );
 
-describe("another organisation is out of reach", () => {
+describe("mutators with an id of another organisation", () => {
   it.each(CALLS.map((call) => [call.mutator.mutatorName, call] as const))(
-    "%s",
+    "%s cannot reach another organisation's rows",
     async (name, call) => {
       const [before] = await db.rows(rowCounts);
       const honest = await tryOut(call);

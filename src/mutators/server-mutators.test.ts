@@ -37,7 +37,7 @@ describe("agents", () => {
     return db.run(agents.createAgent(args), ctx).then(() => db.row("agents", args.id));
   }
 
-  it("chains the first messages, and takes runtime and review from the server alone", async () => {
+  it("links the first messages, and ignores the caller's choice of runtime and review", async () => {
     const messages = [message("assistant"), message("user"), message("assistant")] as const;
     const metadata = { runtime: "forged", automationCompletionReview: { mode: "forged" }, own: 1 };
     const agent = await create(
@@ -67,7 +67,7 @@ describe("agents", () => {
     expect((await create({ metadata })).metadata).toEqual({ own: 1 });
   });
 
-  it("refuses a chat that may not start", async () => {
+  it("refuses a chat with a used id, without a user message, or without the server's permission", async () => {
     const id = await db.insert("agents", { user_id: "colleague" });
     await expect(create({ id })).rejects.toThrow(`The id ${id} is already in use`);
     await expect(create({ messages: [message("assistant")] })).rejects.toThrow(
@@ -82,7 +82,7 @@ describe("agents", () => {
     );
   });
 
-  it("archives, restores and deletes a chat with what hangs on it", async () => {
+  it("archives, restores and deletes a chat together with its recent items and subagents", async () => {
     const agentId = await db.insert("agents", { user_id: "me", status: "completed" });
     const grandchild = await db.insert("agents", {
       parent_agent_id: await db.insert("agents", { parent_agent_id: agentId }),
@@ -142,7 +142,7 @@ describe("metrics", async () => {
       }),
     );
 
-  it("stores the saved form of the configuration, on the source's connection", async () => {
+  it("stores only some fields of the configuration, and the connection of its source", async () => {
     const metricId = randomUUID();
     await save(metricId, true, { previewNodeId: "dropped" });
     expect(await db.row("metrics", metricId)).toMatchObject({
@@ -161,7 +161,7 @@ describe("metrics", async () => {
     ).rejects.toThrow("Legacy metric source has no analytical database config: n");
   });
 
-  it("gives each of the saves that come at once a later time, whatever the clock says", async () => {
+  it("gives concurrent saves increasing times, even if a stored time lies in the future", async () => {
     const future = Date.UTC(2100, 0, 1);
     const metricId = await db.insert("metrics", {
       tier: "tier_1",
@@ -183,7 +183,7 @@ describe("metrics", async () => {
   });
 });
 
-it("restores a report to the status that it had, or else to a draft", async () => {
+it("restores a report to its earlier status, or to a draft if that status is unknown", async () => {
   const [published, unknown] = [
     await db.insert("reports", { created_by: "me", status: "published" }),
     await db.insert("reports", { created_by: "me", status: "archived" }),
@@ -227,7 +227,7 @@ it("replaces a project's members with one row for each user but the creator", as
   });
 });
 
-it("links a report under its own title", async () => {
+it("links a report under its stored title, not under the caller's", async () => {
   const link = {
     id: randomUUID(),
     projectId: await db.insert("projects"),
@@ -247,7 +247,7 @@ it("links a report under its own title", async () => {
   });
 });
 
-it("keeps a subscription's target, and only resets a deleted one", async () => {
+it("never changes a subscription's target, and only resets a deleted subscription", async () => {
   const [flowId, otherFlow] = [await db.insert("flows"), await db.insert("flows")];
   await db.run(server.autorefresh.upsertSubscription({ flowId, intervalSeconds: 3600, timestamp }));
   const [{ id: subscriptionId }] = await db.rows(
@@ -282,7 +282,7 @@ it.each([
   [{ type: "local", type_config: { source: "dcp" } }, "hidden"],
   [{ type: "snowflake" }, "public"],
   [{ type: "snowflake", visibility_policy: { schema: { excludes: ["raw"] } } }, "hidden"],
-])("a dataset of %j inherits %s, and that is recorded once", async (connection, visibility) => {
+])("sets a dataset of %j to %s and records this once", async (connection, visibility) => {
   const database_config_id = await db.insert("analytical_database_configs", connection);
   const datasetId = await db.insert("datasets", {
     dataset_name: "raw.t",
@@ -306,7 +306,7 @@ it.each([
   ]);
 });
 
-it("leaves a colleague's recent items and notifications alone", async () => {
+it("does not change a colleague's recent items and notifications", async () => {
   await db.insert("recent_items", { id: "recent", user_id: "me", title: "Mine" });
   await db.insert("notification_items", { id: "note", recipient_user_id: "me", status: "unseen" });
   await db.run(
@@ -335,7 +335,7 @@ it("leaves a colleague's recent items and notifications alone", async () => {
   });
 });
 
-it("closes a task once, for its own people, and not past its approval", async () => {
+it("closes a task only once, only for its assignee or creator, and not in place of an approval", async () => {
   const workItemId = await db.insert("work_items", {
     id: "task",
     kind: "metric.proposal_review",

@@ -82,7 +82,7 @@ async function saveAndDeleteCharts(): Promise<Call[]> {
 
 it.each(
   Object.entries({ sortBlocks, sortProjects, deleteNodes, deleteChats, saveAndDeleteCharts }),
-)("%s: two at once never wait for each other", async (_name, prepare) => {
+)("%s: concurrent calls never deadlock", async (_name, prepare) => {
   for (let round = 0; round < 8; round += 1) {
     const failures = await failuresOf((await prepare()).map((call) => db.run(call)));
     // A later call may find that its chat is already deleted.

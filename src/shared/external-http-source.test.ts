@@ -26,8 +26,8 @@ function verdict(change: object): string {
   });
 }
 
-describe("a request", () => {
-  it("reads back with its defaults and without a row format that says nothing", () => {
+describe("ExternalHttpSourceRequestSchema", () => {
+  it("fills in defaults when it decodes, and drops a row format that is the default", () => {
     const columns = [{ name: "id", path: ["id"], type: "integer" }];
     expect(
       Either.getOrThrow(read({ ...minimal, columns, rowFormat: { kind: "objects" } })),
@@ -53,7 +53,7 @@ describe("a request", () => {
     ...["../x", "a/%2E%2e/b", "a/.", "//host/x", "https:x", "a%2Fb", "a%255cb", "a b", "a\tb"]
       .concat("a\\b", "a#b")
       .map((path) => [path, `path: ${PATH_MESSAGE}`]),
-  ])("with the path %j: %s", (path, expected) => {
+  ])("decides on the path %j: %s", (path, expected) => {
     expect(verdict({ path })).toBe(expected);
   });
 
@@ -71,12 +71,12 @@ describe("a request", () => {
     ["headers", "Accept:", "x", `headers: ${HEADER_MESSAGE}`],
     ["headers", "Accept", "a\tb", `headers: ${HEADER_MESSAGE}`],
     ["headers", "Accept", "a\r\nHost: b", `headers: ${HEADER_MESSAGE}`],
-  ])("with %s %s = %j: %s", (field, name, value, expected) => {
+  ])("decides on %s with %s = %j: %s", (field, name, value, expected) => {
     const harmless = { name: "limit", value: "1" };
     expect(verdict({ [field]: [harmless, { name, value }] })).toBe(expected);
   });
 
-  it("sends a body by POST only, of at most 65,536 bytes as compact JSON", () => {
+  it("accepts a body only with POST, of at most 65,536 bytes as compact JSON", () => {
     const bodyOf = (bytes: number) => ({ é: "x".repeat(bytes - '{"é":""}'.length - 1) });
     expect(verdict({ method: "POST", body: bodyOf(65_536) })).toBe("accepted");
     expect(verdict({ method: "POST", body: bodyOf(65_537) })).toBe(`body: ${BODY_MESSAGE}`);
@@ -87,19 +87,19 @@ describe("a request", () => {
     [500, "accepted"],
     [501, "body: Nest the JSON request body at most 500 levels deep."],
     [20_000, "body: Nest the JSON request body at most 500 levels deep."],
-  ])("with a body of %i levels: %s", (levels, expected) => {
+  ])("decides on a body of %i levels: %s", (levels, expected) => {
     const body = JSON.parse(`{"a":${"[".repeat(levels - 1)}${"]".repeat(levels - 1)}}`);
     expect(verdict({ method: "POST", body })).toBe(expected);
   });
 
-  it("is refused with the first failure in field order alone", () => {
+  it("reports only the first invalid field", () => {
     const headers = [{ name: "Authorization", value: "x" }];
     const wrong = { headers, path: "../x", body: { x: "x".repeat(70_000) }, columns: "none" };
     expect(verdict(wrong)).toBe(`path: ${PATH_MESSAGE}`);
     expect(verdict({ ...wrong, path: "x" })).toBe(`headers: ${HEADER_MESSAGE}`);
   });
 
-  it("keeps its lists within their limits", () => {
+  it("refuses lists that are too long", () => {
     const pair = { name: "a", value: "" };
     const column = { name: "a", path: ["a"], type: "json" };
     const limits = { query: [pair, 100], headers: [pair, 30], rowsPath: ["a", 32] } as const;
@@ -113,13 +113,13 @@ describe("a request", () => {
     ["{page}", true],
     ["{1page}", false],
     ["page", false],
-  ])("marks the page number's place in the path as %s: %s", (placeholder, isAccepted) => {
+  ])("accepts %s as the place of the page number in the path: %s", (placeholder, isAccepted) => {
     const placement = { type: "path", placeholder };
     const pagination = { type: "page-number", placement, initialPage: 0, continuationPath: ["m"] };
     expect(verdict({ pagination }) === "accepted").toBe(isAccepted);
   });
 
-  it("is checked by the same rules when it is written", () => {
+  it("applies the same rules when it encodes", () => {
     const write = Schema.encodeUnknownEither(ExternalHttpSourceRequestSchema);
     const request = Either.getOrThrow(read(minimal));
     expect(Either.getOrThrow(write(request))).toEqual(request);
@@ -128,7 +128,7 @@ describe("a request", () => {
   });
 });
 
-it("a connection takes an icon as a short data URL of an image", () => {
+it("a connection accepts only a short data URL of an image as its icon", () => {
   const isAccepted = (iconDataUrl: string) =>
     Schema.is(ExternalHttpConnectionSchema)({
       name: "Shop",

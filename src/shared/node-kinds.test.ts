@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { NodeTaxonomyError, writableDagNodeType } from "./node-kinds.ts";
 
-it("derives a node's type from its spec, and names the spec that has none", () => {
+it("derives a node's type from its spec, and fails for a spec without a type", () => {
   expect(writableDagNodeType({ kind: "prebakedTransform", engine: "duckdb" })).toBe("transform");
   expect(writableDagNodeType({ kind: "parameter" })).toBe("parameter");
   expect(() => writableDagNodeType({ kind: "model", engine: "warehouse" })).toThrow(

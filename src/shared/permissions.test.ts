@@ -25,17 +25,20 @@ describe("access of a member who is not the owner", () => {
     { sharing: { orgAccess: "view" }, grant: "edit", chat: "edit", report: "edit" },
     { sharing: { shareScope: "private", orgAccess: "edit" }, chat: "none", report: "none" },
     { sharing: { shareScope: "private" }, grant: "view", chat: "view", report: "view" },
-  ])("$sharing, grant $grant: chat $chat, report $report", ({ sharing, grant, chat, report }) => {
-    const userGrant = grant && { userId: "me", access: grant };
-    const item = { ...sharing, userId: "other", createdBy: "other" };
-    expect(resolveAgentAccess({ actorUserId: "me", agent: item, userGrant })).toBe(chat);
-    expect(resolveReportAccess({ actorUserId: "me", report: item, userGrant })).toBe(report);
-    expect(resolveAgentAccess({ actorUserId: "other", agent: item, userGrant })).toBe("owner");
-    expect(resolveReportAccess({ actorUserId: "other", report: item, userGrant })).toBe("owner");
-  });
+  ])(
+    "with $sharing and grant $grant: $chat for a chat, $report for a report",
+    ({ sharing, grant, chat, report }) => {
+      const userGrant = grant && { userId: "me", access: grant };
+      const item = { ...sharing, userId: "other", createdBy: "other" };
+      expect(resolveAgentAccess({ actorUserId: "me", agent: item, userGrant })).toBe(chat);
+      expect(resolveReportAccess({ actorUserId: "me", report: item, userGrant })).toBe(report);
+      expect(resolveAgentAccess({ actorUserId: "other", agent: item, userGrant })).toBe("owner");
+      expect(resolveReportAccess({ actorUserId: "other", report: item, userGrant })).toBe("owner");
+    },
+  );
 });
 
-describe("authority", () => {
+describe("decisions about authority", () => {
   it.each<{ access: AccessLevel; permissions: string[]; authority?: string; denial?: string }>([
     { access: "owner", permissions: [WRITE], authority: "owner" },
     { access: "owner", permissions: [ADMIN, WRITE], authority: "owner" },
@@ -43,7 +46,7 @@ describe("authority", () => {
     { access: "edit", permissions: [WRITE, "org:other"], denial: "not_owner" },
     { access: "none", permissions: [WRITE], denial: "not_visible" },
     { access: "none", permissions: [ADMIN, WRITE], authority: "admin_override" },
-  ])("$access with $permissions: $authority$denial", (expected) => {
+  ])('decides for a user with access "$access" and $permissions: $authority$denial', (expected) => {
     const { access, permissions, authority = null, denial = null } = expected;
     expect(decideOwnerAuthority({ permissions, access })).toEqual({
       allowed: denial === null,
@@ -55,7 +58,7 @@ describe("authority", () => {
     });
   });
 
-  it("of a project belongs to its creator and to admins", () => {
+  it("gives authority over a project to its creator and to admins", () => {
     const project = { createdBy: "creator" };
     const decide = (actorUserId: string, ...permissions: string[]) =>
       decideProjectAuthority({ actorUserId, permissions, project });
@@ -67,7 +70,7 @@ describe("authority", () => {
     expect(decide("me", WRITE, ADMIN)).toMatchObject({ allowed: true, isOverride: true });
   });
 
-  it("stays in the decision when only the item's state is in the way", () => {
+  it("names the authority also when only the item's state forbids the change", () => {
     const permissions = [WRITE, ADMIN];
     const archived = { access: "none", isArchived: true, createdBy: "other" } as const;
     const live = { ...archived, isArchived: false };

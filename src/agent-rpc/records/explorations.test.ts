@@ -48,7 +48,7 @@ describe("ExplorationQuery", () => {
       },
       "timeGrainSelections: exploration time grain field ids must be unique",
     ],
-  ])("%j: %s", (change, problem) => {
+  ])("in a query with %j, finds this problem: %s", (change, problem) => {
     const [found = "none"] = problemsOf(ExplorationQuery, { ...query, ...change });
     expect(found).toMatch(problem);
   });
@@ -100,7 +100,7 @@ describe("ExplorationSource", () => {
       { _tag: "Visualization", visualizationId: "execution:r2", nodeRunId: "r" },
     ],
     ["no result", { result: unavailable, visualizationId: "z" }, visualization()],
-  ])("reads the older form: %s", (_, stored, sourceReference) => {
+  ])("adds the missing reference to an older source: %s", (_, stored, sourceReference) => {
     const source = Schema.decodeUnknownSync(ExplorationSource)({ ...ids, ...stored });
     expect(source).toEqual({ ...ids, ...stored, sourceReference });
     const written = Schema.encodeSync(ExplorationSource)(source);
@@ -129,7 +129,7 @@ describe("ExplorationSource", () => {
     ],
     [{ result: complete, sourceReference: visualization(), semanticModel: metric }, undefined],
     [{ result }, "sourceReference: is missing"],
-  ])("%j: %s", (source, problem) => {
+  ])("in a source with %j, finds this problem: %s", (source, problem) => {
     expect(problemsOf(ExplorationSource, { ...ids, ...source })[0]).toBe(problem);
   });
 });
@@ -199,7 +199,7 @@ describe("ExplorationDocument", () => {
     ["a ratio of measures", withMeasure(ratioTo("revenue"))],
     ["a filtered aggregate of a dimension", withMeasure(filtered("country"))],
     ["grouping sets", withMeasure(preAggregated("country"))],
-  ])("holds together: %s", (_, change) => {
+  ])("accepts a consistent document: %s", (_, change) => {
     expect(problemsOf(ExplorationDocument, { ...document, ...change })).toEqual([]);
   });
 
@@ -230,13 +230,13 @@ describe("ExplorationDocument", () => {
         },
       },
     ],
-  ])("falls apart: %s", (_, change) => {
+  ])("refuses an inconsistent document: %s", (_, change) => {
     expect(problemsOf(ExplorationDocument, { ...document, ...change })).toEqual([
       ": exploration references, field roles, query state, and capabilities must be internally consistent",
     ]);
   });
 
-  it("offers all but drilling by default", () => {
+  it("offers everything except drilling by default", () => {
     const { fields } = Schema.decodeUnknownSync(ExplorationDocument)(document);
     expect(buildExplorationCapabilities(fields, { warehouseExecution: true })).toEqual([
       { _tag: "ChangeDimensions", fieldIds: ["day", "country"] },
@@ -249,7 +249,7 @@ describe("ExplorationDocument", () => {
   });
 });
 
-it("a filtered aggregate moves to other fields whole or not at all", () => {
+it("replaces the fields of a filtered aggregate only if all of them have a replacement", () => {
   const aggregateOver = (a: string, b: string) =>
     Schema.decodeUnknownSync(FilteredAggregate)({
       _tag: "FilteredAggregate",
@@ -275,7 +275,7 @@ it("a filtered aggregate moves to other fields whole or not at all", () => {
   expect(remapFilteredAggregateFieldIds(aggregate, onlyA)).toBeUndefined();
 });
 
-it("a local execution reads missing filters and sorts as none, and always writes them", () => {
+it("a local execution plan without filters and sorts gets empty ones, and always writes them", () => {
   const plan = {
     _tag: "DuckDb",
     organizationId: "o",

@@ -14,7 +14,7 @@ const window = { name: "w", label: "W", startDate: "2026-03-01", endDate: "2026-
 const context = { version: 1, originalQuestion: "How much?", history: [], reporting, window };
 const part = (data: object) => ({ type: "data-fast-answer-context", data });
 
-it("writes a context part in the declared order, without what it does not know", () => {
+it("writes the fields of a context part in the declared order, without unknown fields", () => {
   const shuffled = Object.fromEntries(Object.entries({ ...context, newer: 1 }).toReversed());
   const decoded = Schema.decodeUnknownSync(FastAnswerContextPart)(part(shuffled));
   const written = Schema.encodeSync(FastAnswerContextPart)(decoded);
@@ -38,12 +38,12 @@ it.each([
     { window: { ...window, endDate: "2026-02-28" } },
     /^data.window: A fast-answer window cannot end before it starts.$/,
   ],
-])("context with %j: %s", (change, problem) => {
+])("in a context with %j, finds this problem: %s", (change, problem) => {
   const [found = "none"] = problemsOf(FastAnswerContextPart, part({ ...context, ...change }));
   expect(found).toMatch(problem);
 });
 
-it("the presence of a mode tells the forms of a dataset query apart", () => {
+it("a dataset query has one of two forms, which its mode tells apart", () => {
   const datasetId = "6f9619ff-8b86-4d11-b42d-00c04fc964ff";
   const query = {
     dimensionFieldIds: [],

@@ -26,7 +26,7 @@ const plan = {
 };
 
 describe("investigation records", () => {
-  it("hold white space and order in check, but not the calendar of a measurement", () => {
+  it("trims texts and keeps the order of fields, but accepts a measurement on an impossible date", () => {
     const decoded = Schema.decodeUnknownSync(InvestigationPlan)({
       comparisons: [],
       measurements: plan.measurements,
@@ -143,11 +143,11 @@ describe("investigation records", () => {
       { ...followUp, nextStep: { ...next, trigger: "conclude", reviewAt: null } },
       `nextStep: ${NEXT_STEP_RULE}`,
     ],
-  ] as const)("%s", (_, schema: Schema.Schema.AnyNoContext, input, problem) => {
+  ] as const)("accepts or refuses %s", (_, schema: Schema.Schema.AnyNoContext, input, problem) => {
     expect(problemsOf(schema, input)[0]).toBe(problem);
   });
 
-  it("an agent's context needs little, and its next step keeps no rule", () => {
+  it("accepts an agent's context with few fields and an unchecked next step", () => {
     const id = "6f9619ff-8b86-4d11-b42d-00c04fc964ff";
     const context = {
       investigationId: id,

@@ -42,35 +42,53 @@ it.each<[Change, object]>([
     { intervalSeconds: 1, triggerMode: "data_change" },
     { intervalSeconds: 1, nextDueAt: null },
   ],
-])("a new subscription with %j", (change, expected) => {
+])("schedules a new subscription with %j", (change, expected) => {
   expect(scheduleForInsert({ ...change, timestamp })).toMatchObject(expected);
 });
 
 it.each<
   [string, StoredSchedule | undefined, Change, string | undefined, number | null | undefined]
 >([
-  ["a shorter interval is due now", hourly, { intervalSeconds: 600 }, undefined, 5],
-  ["a longer one in one interval", hourly, { intervalSeconds: 7200 }, undefined, 7_200_005],
-  ["the same one keeps the time", hourly, { intervalSeconds: 3600 }, undefined, undefined],
-  ["none is never due", hourly, { scheduleConfig: null }, undefined, null],
-  ["another timed mode keeps the time", hourly, { triggerMode: "both" }, "both", undefined],
+  ["a shorter interval makes it due now", hourly, { intervalSeconds: 600 }, undefined, 5],
   [
-    "or sets one that is missing",
+    "a longer interval makes it due after that interval",
+    hourly,
+    { intervalSeconds: 7200 },
+    undefined,
+    7_200_005,
+  ],
+  ["the same interval keeps the due time", hourly, { intervalSeconds: 3600 }, undefined, undefined],
+  ["no schedule clears the due time", hourly, { scheduleConfig: null }, undefined, null],
+  ["another timed mode keeps the due time", hourly, { triggerMode: "both" }, "both", undefined],
+  [
+    "another timed mode sets a missing due time",
     { ...hourly, hasNextDueAt: false },
     { triggerMode: "both" },
     "both",
     3_600_005,
   ],
   [
-    "following the data clears it",
+    "refreshing only on data changes clears the due time",
     hourly,
     { triggerMode: "data_change", intervalSeconds: 600 },
     "data_change",
     null,
   ],
-  ["an interval makes it timed", onChange, { intervalSeconds: 60 }, "interval", 60_005],
-  ["a client leaves it to the server", undefined, { intervalSeconds: 60 }, undefined, undefined],
-])("in an update %s", (_, stored, change, triggerMode, nextDueAt) => {
+  [
+    "an interval also changes the mode to timed",
+    onChange,
+    { intervalSeconds: 60 },
+    "interval",
+    60_005,
+  ],
+  [
+    "a client leaves the due time to the server",
+    undefined,
+    { intervalSeconds: 60 },
+    undefined,
+    undefined,
+  ],
+])("when a subscription is updated, %s", (_, stored, change, triggerMode, nextDueAt) => {
   expect(scheduleForUpdate({ ...change, timestamp }, stored)).toMatchObject({
     triggerMode,
     nextDueAt,

@@ -22,7 +22,7 @@ async function storeDocument(artifact = {}) {
 const activityOf = (docId: string) =>
   db.rows("select pending_author_ids from artifact_element_doc_activity where doc_id = $1", docId);
 
-it("notes who edited a document, and signs a comment with the acting user", async () => {
+it("records who edited a document, and stores the acting user as the author of a comment", async () => {
   const element = await storeDocument();
   await db.run(
     artifactElements.createComment({
@@ -47,7 +47,7 @@ it("notes who edited a document, and signs a comment with the acting user", asyn
   expect(await activityOf(element.docId)).toEqual([{ pending_author_ids: ["me"] }]);
 });
 
-it("stores an edit whose activity cannot be noted", async () => {
+it("stores an edit even if recording its author fails", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const element = await storeDocument();
   await db.rows(
@@ -65,7 +65,7 @@ it("stores an edit whose activity cannot be noted", async () => {
   });
 });
 
-it("refuses what does not belong to an editable document", async () => {
+it("refuses changes to a locked document, and to elements or comments of another document", async () => {
   const [open, locked] = [await storeDocument(), await storeDocument({ system_purpose: "home" })];
   const commentId = await db.insert("artifact_element_comments", {
     id: "of-locked",
@@ -90,7 +90,7 @@ it("refuses what does not belong to an editable document", async () => {
   }
 });
 
-it("refuses an edit already in a client that lacks the permission", async () => {
+it("refuses an edit already in the client if the user lacks the permission", async () => {
   const call = clientMutatorRegistry.artifactElements.updateElementText({
     docId: "d",
     elementId: "e",
@@ -104,7 +104,7 @@ it("refuses an edit already in a client that lacks the permission", async () => 
   });
 });
 
-it("writes the app runtime's own tables as the caller says", async () => {
+it("writes elements and comments to the app runtime's own tables, with the caller's values", async () => {
   const client = new Zero({
     schema: appRuntimeSchema,
     userID: "me",

@@ -373,7 +373,7 @@ describe("refusals", async () => {
         }),
       true,
     ],
-  ])("%s", async (message, ctx, id, call, isDenial) => {
+  ])('refuses with "%s"', async (message, ctx, id, call, isDenial) => {
     const error: any = await db.run(call(id), ctx).catch((error) => error);
     expect(error?.message).toBe(message.replace("<id>", id));
     expect(error.details?.reason).toBe(isDenial ? denied("").reason : undefined);
@@ -381,7 +381,7 @@ describe("refusals", async () => {
   });
 });
 
-it("lets in who was given access to something private", async () => {
+it("lets a user with a grant use a private report, project or chat", async () => {
   const share_scope = "private";
   const user_id = COLLEAGUE.userId;
   const [reportId, projectId, agentId] = [
@@ -417,7 +417,7 @@ it.each([
     "connection_owner",
   ],
 ])(
-  "audits an administrator who changes my %s, but not me",
+  "records an audit event when an administrator changes my %s, but not when I do",
   async (subject_type, store, call, action, ordinaryAuthority) => {
     const [byMe, byAdmin] = [await store(), await store()];
     await db.run(call(byMe), { ...ADMIN, userId: "me" });
@@ -454,7 +454,7 @@ it.each([
   ["This chat is already archived.", chat, archiveChat],
   ["Agent <id> not found", () => chat({ archived_at }), deleteChat],
   ["Database configuration not found", () => connection({ archived_at }), deleteConnection],
-])("tells all but one of those who act at once: %s", async (message, store, call) => {
+])("accepts only one of several concurrent changes: %s", async (message, store, call) => {
   const id = await store();
   const failures = await failuresOf(Array.from({ length: 6 }, () => db.run(call(id), ADMIN)));
   expect(failures).toEqual(Array(5).fill(message.replace("<id>", id)));

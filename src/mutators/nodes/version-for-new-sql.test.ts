@@ -10,7 +10,7 @@ it.each([
   { ...edit, sql: "q", currentSpec: { kind: "parameter" } },
   { ...edit, sql: "q", currentSpec: undefined },
   { ...edit, sql: "q", currentSpec: { kind: "local_query" }, versionOrdinal: undefined },
-])("makes no version of %j", (args) => {
+])("makes no new version for %j", (args) => {
   expect(applyNodeSqlEdit(args)).toEqual({ targetVersionId: "old", targetSpec: args.currentSpec });
 });
 
@@ -55,7 +55,7 @@ it.each([
     "q",
     { kind: "transform", engine: "external", code: "q", inputs: [] },
   ],
-])("edits %j, field by field", (currentSpec, sql, expected) => {
+])("builds the new spec for %j with its fields in a fixed order", (currentSpec, sql, expected) => {
   expect(JSON.stringify(applyNodeSqlEdit({ ...edit, currentSpec, sql }).newSpec)).toBe(
     JSON.stringify(expected),
   );

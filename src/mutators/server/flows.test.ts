@@ -27,7 +27,7 @@ async function execute(args: Omit<ExecuteNodeArgs, "runId" | "timestamp">) {
 }
 
 describe("executeNode", () => {
-  it("files a run under what is stored upstream, whatever spec the caller claims", async () => {
+  it("computes a run's cache key from stored specs and results, whatever spec the caller sends", async () => {
     const source = await storeNode(db, { kind: "warehouse_query", code: "select 0" });
     await storeResult(db, source.versionId);
     const sourceRun = await storeResult(db, source.versionId, {
@@ -61,7 +61,7 @@ describe("executeNode", () => {
     expect(await db.row("node_versions", target.versionId)).toMatchObject({ latest_run_id: null });
   });
 
-  it("runs a SQL edit as the next version", async () => {
+  it("runs edited SQL as a new version", async () => {
     const currentSpec = { kind: "transform", engine: "duckdb", code: "select 1" };
     const node = await storeNode(db, currentSpec);
     // The caller has not seen the node's first version yet.
@@ -84,7 +84,7 @@ describe("executeNode", () => {
     });
   });
 
-  it("gives versions numbers of their own when two people edit at once", async () => {
+  it("gives versions different numbers when they are created concurrently", async () => {
     const currentSpec = localQuery("select 1");
     const node = await storeNode(db, currentSpec);
     const visualizationId = await db.insert("dag_visualizations");
@@ -124,7 +124,7 @@ describe("executeNode", () => {
     expect(await db.row("node_runs", scripted.runId)).toBeUndefined();
   });
 
-  it("refuses what may not run", async () => {
+  it("refuses nodes that the caller may not run", async () => {
     const plain = await storeNode(db, localQuery("select 1"));
     const model = await storeNode(db, { kind: "model" });
     const analyticalDatabaseConfigId = await db.insert("analytical_database_configs", {
@@ -154,7 +154,7 @@ describe("executeNode", () => {
     }
   });
 
-  it("queues the runs under provisional keys when the real ones cannot be had", async () => {
+  it("queues the runs under provisional keys if the final keys cannot be computed", async () => {
     const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
     const upstream = { ...(await storeNode(db, localQuery("select 1"))), runId: randomUUID() };
     const target = await storeNode(db, localQuery("select 2", upstream.nodeId));
@@ -208,7 +208,7 @@ it("creates a node only under new ids, and hashes its spec in the order of its f
   );
 });
 
-it("deletes a node's links in current report versions only, and only for who may edit those", async () => {
+it("deletes a node's links only in current report versions, and only if the user may edit these", async () => {
   const { nodeId } = await storeNode(db, localQuery("select 1"));
   const reportId = await db.insert("reports", { created_by: "me" });
   const [old, current] = [

@@ -33,7 +33,7 @@ describe("resolveDatasetVisibility", () => {
     expect(resolve(policy, name)).toBe(is);
   });
 
-  it("lets a broken policy change nothing", () => {
+  it("keeps a dataset's visibility when the policy is broken", () => {
     const broken = { dataset: { includes: ["(", "orders"] } };
     expect(resolve(broken, "s.other")).toBe("public");
     expect(resolve(broken, "s.orders", "hidden")).toBe("hidden");
@@ -41,7 +41,7 @@ describe("resolveDatasetVisibility", () => {
   });
 });
 
-it("refuses patterns with their place and reason", () => {
+it("reports each invalid pattern with its place and the reason", () => {
   const refused = (policy: DatasetVisibilityPolicy) => {
     const compiled = compileDatasetVisibilityPolicy(policy);
     return compiled.ok ? [] : compiled.invalid;

@@ -95,7 +95,7 @@ describe("requireServerDocIntegrity", () => {
   const name = "ArtifactElementDocIntegrityError";
   const immutable = { name, reason: "authorization-denied", message: "DOC_IMMUTABLE" };
 
-  it("finds documents and elements of the own organisation alone", async () => {
+  it("accepts only documents and elements of the user's own organisation", async () => {
     const docId = await storeDocument();
     expect(await check(docId, [])).toBe("fine");
     expect(await check(docId, ["e1", "e1", "e2"])).toBe("fine");
@@ -125,12 +125,12 @@ describe("requireServerDocIntegrity", () => {
       { ...ownRuntime, artifact: { is_private: true, private_owner_user_id: "you" } },
       immutable,
     ],
-  ])("a document %s", async (_name, fields, outcome) => {
+  ])("checks whether a document %s can be edited", async (_name, fields, outcome) => {
     expect(await check(await storeDocument(fields), [])).toEqual(outcome);
   });
 });
 
-it("the activity of a document gathers its authors and remembers an AI edit", async () => {
+it("records all authors of a document's edits, and whether an AI was among them", async () => {
   const edit = async (authorId: string | null, isAiEdit: boolean, now: string) => {
     const { text, params } = artifactElementDocActivityUpsert({
       docId: "d",

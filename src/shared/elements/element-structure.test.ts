@@ -68,32 +68,32 @@ describe("validateElementStructure", () => {
       "Element 't' has invalid Tabs-owned active values",
     ],
     [
-      "tabs with a trigger too few",
+      "tabs with a missing trigger",
       tabs(["a", "b"], "a", trigger("ta", "a"), trigger("tb", "a")),
       "Element 't' Tabs-owned active values must match its finite TabsTrigger values",
     ],
     [
-      "tabs with a trigger for a number",
+      "tabs with a trigger whose value is a number",
       tabs(["a"], "a", node("box", { children: [trigger("t1", 1)] })),
       "Element 't' has a TabsTrigger 't1' whose value is neither a literal finite value nor a complete Tabs-owned active lookup into its own finite values",
     ],
     [
-      "tabs whose default covers what no trigger gives",
+      "tabs with a value that only the default selects",
       tabs(["a", "b", "c"], "c", trigger("ta", "a"), trigger("tb", toB)),
       "valid",
     ],
     [
-      "tabs with a value that nothing gives",
+      "tabs with a value that nothing selects",
       tabs(["a", "b", "c"], "a", trigger("ta", "a"), trigger("tb", toB)),
       "Element 't' Tabs-owned trigger values must stay inside and cover its finite active values",
     ],
     [
-      "a binding to tabs above",
+      "a binding to the tabs around it",
       tabs(["a"], "a", trigger("ta", "a"), node("x", { attrs: { list: [tabsActive({ a: 1 })] } })),
       "valid",
     ],
     [
-      "a binding to no tabs above",
+      "a binding to tabs that are not around it",
       node("x", { attrs: { items: [{ label: tabsActive({ a: 1 }) }] } }),
       "Element 'x' has an invalid Tabs-owned active binding at attrs.items[0].label",
     ],
@@ -113,7 +113,7 @@ describe("validateElementStructure", () => {
       `Element 'x' has an invalid binding at attrs.title: __bind.extra: is unexpected, expected: "kind" | "param" | "format" | "template" | "lookup" | "fallback"; __bind.param: Expected string, actual 1`,
     ],
     [
-      "an embedded element with a child of a text",
+      "an embedded text with a child",
       node("x", {
         attrs: {
           icon: { __element: { id: "e", kind: "text", children: [{ id: "c", kind: "text" }] } },
@@ -121,11 +121,11 @@ describe("validateElementStructure", () => {
       }),
       "Element 'e' is text and must not have child elements",
     ],
-  ])("%s", (_name, root, expected) => {
+  ])("checks %s", (_name, root, expected) => {
     expect(verdict(root)).toBe(expected);
   });
 
-  it("does not let tabs bind to themselves, and names the place in an embedded element", () => {
+  it("refuses tabs that bind to themselves, and names the place of an invalid embedded element", () => {
     const own = tabs(["a"], "a", trigger("ta", "a"));
     expect(verdict({ ...own, attrs: { ...own.attrs, title: tabsActive({ a: 1 }) } })).toBe(
       "Element 't' has an invalid Tabs-owned active binding at attrs.title",

@@ -36,7 +36,7 @@ function run(write: Effect.Effect<void, ElementWriteError, ElementWriteStore>, f
 }
 
 describe("element writes", () => {
-  it("marks an edited element as a human's", async () => {
+  it("marks an edited element as written by a human", async () => {
     const { operations } = await run(updateElementText({ docId: "d", elementId: "e", text: "x" }));
     expect(operations).toEqual([
       ["updateElement", { id: "e", docId: "d", text: "x", origin: "human", authorId: null }],
@@ -53,7 +53,7 @@ describe("element writes", () => {
     ]);
   });
 
-  it("inserts whole rows, their origin null when absent", async () => {
+  it("inserts whole rows, with a null origin if none is given", async () => {
     const row = {
       parentElementId: null,
       sortOrder: 0,

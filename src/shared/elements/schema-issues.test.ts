@@ -7,13 +7,13 @@ const read = (schema: Schema.Schema.AnyNoContext, value: unknown) =>
     Either.getOrThrow(Either.flip(Schema.decodeUnknownEither(schema, { errors: "all" })(value))),
   );
 
-it("names the first five places and counts the others", () => {
+it("lists the first five invalid places and counts the others", () => {
   expect(read(Schema.Array(Schema.String), [1, 2, 3, 4, 5, 6, 7])).toBe(
     "[0]: Expected string, actual 1; [1]: Expected string, actual 2; [2]: Expected string, actual 3; [3]: Expected string, actual 4; [4]: Expected string, actual 5; and 2 more",
   );
 });
 
-it("merges what was expected in one place and leaves out the places above", () => {
+it("merges the messages about one place and leaves out those about its parents", () => {
   const value = Schema.Union(Schema.String, Schema.Number, Schema.Struct({ deep: Schema.String }));
   expect(read(Schema.Struct({ a: value }), { a: true })).toBe(
     "a: Expected string | number | { readonly deep: string }, actual true",

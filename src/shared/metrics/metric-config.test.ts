@@ -143,11 +143,11 @@ describe("MetricConfigV2", () => {
         ": Metric config requires a source",
       ],
     ],
-  ])("%s", (_name, change, issues) => {
+  ])("checks %s", (_name, change, issues) => {
     expect(issuesOf(MetricConfigV2, change)).toEqual(issues);
   });
 
-  it("keeps to the record rules' types: a wrong one is all that is reported", () => {
+  it("does not check the rules of the record while a field has a wrong type", () => {
     expect(issuesOf(MetricConfigV2, { dimensions: "country", valueColumn: null })).toHaveLength(1);
   });
 
@@ -204,7 +204,7 @@ describe("saving", () => {
     );
   });
 
-  it("stores a writable configuration without what a save does not keep", () => {
+  it("drops the fields of a writable configuration that a save does not store", () => {
     const kept = { ...minimal, targetNodeId: "t", timeGrainOverride: "week" };
     const defaults = { timeRange: { defaultPreset: "90d" } };
     const writable = WritableMetricConfigV2.parse({

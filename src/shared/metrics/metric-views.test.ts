@@ -5,7 +5,7 @@ import {
   metricPeriodComparisonPreset,
 } from "./metric-views.ts";
 
-it("falls back where a configuration says nothing", () => {
+it("uses defaults where a configuration sets nothing", () => {
   expect(effectiveMetricTimeGrain({ inferredTimeGrain: "day", timeGrainOverride: "week" })).toBe(
     "week",
   );

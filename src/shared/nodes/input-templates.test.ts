@@ -9,7 +9,7 @@ import {
 const values = { limit: 50, ids: [1, 2], region: "EU $&", nothing: null };
 
 describe("fillInputTemplates", () => {
-  it("keeps the type of a value that is a whole text and writes the others into theirs", () => {
+  it("keeps the type of a value that replaces a whole text, and inserts other values as text", () => {
     const input = {
       limit: "{{limit}}",
       deep: [{ ids: "{{ ids }}" }, "{{nothing}}", true],
@@ -43,7 +43,7 @@ describe("fillInputTemplates", () => {
     ],
     ["rows {{nothing}}", { reason: "UnsupportedValue", parameter: "nothing" }],
     ["{{toString}}", { reason: "MissingValue", parameter: "toString" }],
-  ])("gives the first failure of %j", (input, failure) => {
+  ])("reports only the first failure in %j", (input, failure) => {
     expect(Either.flip(fillInputTemplates(input, values))).toMatchObject({ right: failure });
   });
 });

@@ -10,8 +10,8 @@ import {
 import type { NodeSpec } from "./node-spec.ts";
 import { SqlParameterSubstitutionError } from "./sql-parameters.ts";
 
-describe("an identity", () => {
-  it("is the digest of the canonical record", () => {
+describe("the identity of a result", () => {
+  it("is the hash of the canonical JSON", () => {
     expect(
       nodeDataIdentity({
         nodeId: "n",
@@ -21,7 +21,7 @@ describe("an identity", () => {
     ).toBe("node-data:ad926da017758fba");
   });
 
-  it("of a managed dataset depends on its materialisation alone", () => {
+  it("uses the latest version of a managed dataset unless a version number is given", () => {
     const spec = { kind: "managed_dataset_source", managedDatasetId: "d" };
     for (const materializationVersion of [undefined, "latest", "2"]) {
       expect(
@@ -35,7 +35,7 @@ describe("an identity", () => {
     }
   });
 
-  it("of an external source holds the stored input and nulls for what is absent", () => {
+  it("contains the stored input of an external source, and null for each absent field", () => {
     const spec = { kind: "external_source", connectorId: "c", input: { q: "{{q}}" } };
     expect(
       buildDcpSourceIdentityPayload({ nodeId: "n", spec, renderedContent: "filled" }),
@@ -54,7 +54,7 @@ describe("an identity", () => {
     ["ttl", ["etag:1"], null, null],
     ["strong", ["Expires-At:9", "observedAt:8", "etag:1"], "9", null],
     ["none", ["Expires-At:9", "observedAt:8", "etag:1"], "9", "8"],
-  ] as const)("counts of a %s fingerprint %j", (strength, keyParts, expiresAt, nonce) => {
+  ] as const)("for a %s fingerprint, contains %j", (strength, keyParts, expiresAt, nonce) => {
     expect(
       sourceFingerprintIdentityParts({
         keyParts: ["Expires-At:9", "observedAt:8", "etag:1"],
@@ -121,19 +121,19 @@ describe("computeNodeCacheKey", () => {
     expect(changed(before, keysOf({}, {}, reordered))).toEqual([]);
   });
 
-  it("passes on why a node's content cannot be rendered", () => {
+  it("throws the error of an upstream node whose content cannot be rendered", () => {
     const nodes = { ...graph, left: query("{{p}}", "warehouse") };
     expect(() => keysOf({}, { p: [] }, nodes)).toThrow(SqlParameterSubstitutionError);
   });
 
-  it("reaches the end of a long chain", () => {
+  it("handles a chain of 5,000 nodes without a stack overflow", () => {
     const link = (_: unknown, place: number) => [`${place}`, query("", `${place - 1}`)] as const;
     const nodes = { ...Object.fromEntries(Array.from({ length: 5000 }, link)), "-1": graph.plain };
     const chain = { ...nodes, root: query("", "4999") };
     expect(Object.keys(keysOf({}, {}, chain as typeof graph))).toHaveLength(5001);
   });
 
-  it("ends a cycle at the stored version of the node that repeats", () => {
+  it("uses the stored version of a node that is reached again in a cycle", () => {
     const nodes = { a: query("a", "b"), b: query("b", "a"), root: query("r", "a") };
     const keys = keysOf({ a: "stored" }, {}, nodes);
     const b = nodeDataIdentity({
@@ -153,6 +153,6 @@ it.each([
   ["local_query", {}, "key"],
   ["local_query", { kind: "external_source" }, "run"],
   ["external_source", { kind: "model" }, "run"],
-])("a run of a %s with the spec %j stands for the data version %s", (nodeType, spec, version) => {
+])("the data version of a %s run with the spec %j is its %s", (nodeType, spec, version) => {
   expect(nodeRunDataVersion({ nodeType, spec, run: { id: "run", cacheKey: "key" } })).toBe(version);
 });

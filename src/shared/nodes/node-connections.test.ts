@@ -5,14 +5,14 @@ import {
   warehouseEngineConfigId,
 } from "./node-connections.ts";
 
-it("finds a connector plugin's local connection in either place", () => {
+it("recognises a connector plugin's local connection by either of two fields", () => {
   expect(isDcpLocalConnection({ type: "local", source: "dcp" })).toBe(true);
   expect(isDcpLocalConnection({ type: "local", typeConfig: { source: "dcp" } })).toBe(true);
   expect(isDcpLocalConnection({ type: "local", typeConfig: null })).toBe(false);
   expect(isDcpLocalConnection({ type: "snowflake", typeConfig: { source: "dcp" } })).toBe(false);
 });
 
-it("reads what a stored spec runs on", () => {
+it("reads the warehouse connection and the automation-script connector of a stored spec", () => {
   const warehouse = { engine: "warehouse", analyticalDatabaseConfigId: "c1" };
   expect(warehouseEngineConfigId(warehouse)).toBe("c1");
   expect(warehouseEngineConfigId({ ...warehouse, engine: "duckdb" })).toBeUndefined();

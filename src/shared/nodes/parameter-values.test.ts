@@ -32,7 +32,7 @@ const input = (nodeId: string) => ({ role: "data", nodeId });
 const parameter = (fields: object = {}) => ({ kind: "parameter", ...fields });
 
 describe("resolveNodeParameterValues", () => {
-  it("finds a parameter by each of its keys and spreads it into the placeholders it names", () => {
+  it("finds a value under each key of its parameter, and copies it to all placeholders that match", () => {
     const code = "select {{region}}, {{ 'area' }}";
     const upstream = { p: { name: "Region Filter", spec: parameter({ label: "Area" }) } };
     const filled = { p: "EU", region: "EU", area: "EU" };
@@ -47,12 +47,12 @@ describe("resolveNodeParameterValues", () => {
   it.each([
     ["a null falls back to the default, whatever later keys hold", { p: null, region: 2 }, 1],
     ["a supplied value wins over the default", { p: 3 }, 3],
-  ])("%s", (_name, supplied, expected) => {
+  ])("chooses between a supplied value and the default: %s", (_name, supplied, expected) => {
     const upstream = { p: { name: "Region", spec: parameter({ defaultValue: 1 }) } };
     expect(resolve({}, upstream, supplied).values["p"]).toBe(expected);
   });
 
-  it("takes a null default, and writes nothing without any value", () => {
+  it("accepts null as a default, and sets nothing if there is no value", () => {
     expect(resolve({}, { p: { spec: parameter({ defaultValue: null }) } }).values).toEqual({
       p: null,
     });
@@ -64,13 +64,13 @@ describe("resolveNodeParameterValues", () => {
     [{ parameterType: "select" }, ["a", "b"], ["a", "b"]],
     [{ parameterType: "select", multiple: true }, ["a"], ["a"]],
     [{ parameterType: "text" }, ["a"], ["a"]],
-  ])("%j reads %j as %j", (fields, supplied, expected) => {
+  ])("a parameter with %j turns %j into %j", (fields, supplied, expected) => {
     expect(resolve({}, { p: { spec: parameter(fields) } }, { p: supplied }).values["p"]).toEqual(
       expected,
     );
   });
 
-  it("follows an input's own mapping, also to fields and to a name like __proto__", () => {
+  it("uses an input's own mapping, also for fields of a value and for a placeholder named __proto__", () => {
     const inputs = [
       { ...input("range"), paramMapping: { start: "startDate", end: "endDate" } },
       { ...input("text"), paramMapping: { ["__proto__"]: "value", size: "length" } },
@@ -88,7 +88,7 @@ describe("resolveNodeParameterValues", () => {
     ]);
   });
 
-  it("lets the later of two inputs win, without showing it what the earlier one wrote", () => {
+  it("lets the last of two inputs win that fill the same placeholder", () => {
     const mapped = (nodeId: string) => ({ ...input(nodeId), paramMapping: { p: "value" } });
     const upstream = {
       a: { spec: parameter({ defaultValue: 1 }) },
@@ -98,7 +98,7 @@ describe("resolveNodeParameterValues", () => {
     expect(values).toEqual({ a: 1, p: 2, b: 2 });
   });
 
-  it("takes the plain inputs of a warehouse query for tables", () => {
+  it("treats inputs without a mapping as tables in a warehouse query", () => {
     const upstream = { p: { spec: parameter({ defaultValue: 1 }) } };
     expect(resolve({ kind: "warehouse_query" }, upstream).values).toEqual({});
   });

@@ -12,13 +12,19 @@ it("lists the tables that a SQL text refers to", () => {
 it.each<[string, object, string, string, boolean]>([
   ["mapped", { paramMapping: { region: "value" } }, "", '{{ "region" }}', true],
   ["mapped in another letter case", { paramMapping: { region: "value" } }, "", "{{Region}}", false],
-  ["mapped to no identifier", { paramMapping: { "a.b": "value" } }, "", "{{axb}}", false],
+  [
+    "mapped to a name that is no identifier",
+    { paramMapping: { "a.b": "value" } },
+    "",
+    "{{axb}}",
+    false,
+  ],
   ["named by its alias", { alias: "region" }, "{{x}}", "{{x}}", false],
-  ["without names, a placeholder staying", {}, "{{a}} {{b}}", "{{b}} {{c}}", true],
-  ["without names, none staying", {}, "{{a}}", "{{b}}", false],
-  ["without names, none there before", {}, "select 1", "{{b}}", false],
+  ["without names, if a placeholder remains", {}, "{{a}} {{b}}", "{{b}} {{c}}", true],
+  ["without names, if no placeholder remains", {}, "{{a}}", "{{b}}", false],
+  ["without names, if there was no placeholder", {}, "select 1", "{{b}}", false],
   ["of a node that is now a table", { nodeId: "table" }, "{{a}}", "{{a}}", false],
-])("an input %s", (_name, fields, currentSql, sql, stays) => {
+])("when SQL is edited, keeps or drops an input %s", (_name, fields, currentSql, sql, stays) => {
   const input = { nodeId: "n", role: "data", ...fields };
   const currentInputs = [input, "malformed", {}];
   const autoDetectedNodeIds = ["table"];

@@ -50,7 +50,7 @@ describe("substituteSqlParameters", () => {
     expect(substituteSqlParameters(sql, { p: [], column: "c" })).toBe(filled);
   });
 
-  it("refuses what cannot be rendered", () => {
+  it("throws for values that cannot be written as SQL", () => {
     const run = (sql: string, values: Record<string, unknown>) => () =>
       substituteSqlParameters(sql, values);
     const long = "x".repeat(10_001);
@@ -68,7 +68,7 @@ describe("substituteSqlParameters", () => {
     expect(run("", many)).toThrow("Too many parameters (101, max 100)");
   });
 
-  it("demands a valid window for metric SQL that is bound to one", () => {
+  it("requires valid report dates for metric SQL with a reporting window", () => {
     const sql = "select 1 /* halvex:metric-reporting-window:utc-inclusive-dates */";
     const run = (start?: string, end?: string) => () =>
       substituteSqlParameters(sql, { report_start_date: start, report_end_date: end });

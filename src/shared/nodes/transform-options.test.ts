@@ -15,7 +15,7 @@ it.each([
   });
 });
 
-it("reads what a step has no options for as none, and refuses what lacks a needed one", () => {
+it("drops options that a step does not have, and refuses a step without a required option", () => {
   const identity = { name: "s", type: "identity" };
   expect(read({ ...identity, options: { extra: 1 } })).toEqual({ ...identity, options: {} });
   expect(read(identity)).toEqual(identity);

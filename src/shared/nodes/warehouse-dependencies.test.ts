@@ -15,24 +15,28 @@ const spec = {
 const inputs = [mapped, referenced, related];
 
 it.each<[string, object, object]>([
-  ["moves plain inputs", spec, { ...spec, inputs, dependsOn: ["A"] }],
+  ["moves plain inputs to dependsOn", spec, { ...spec, inputs, dependsOn: ["A"] }],
   [
-    "joins them to the dependencies there are",
+    "adds them to existing dependencies, each id once",
     { dependsOn: ["X", "A", 1, 1], ...spec },
     { dependsOn: ["X", "A", 1, 1], ...spec, inputs },
   ],
   [
-    "repeats in a new list what the inputs repeat",
+    "keeps repeated ids in a new list",
     { ...spec, inputs: [plain, plain] },
     { ...spec, inputs: [], dependsOn: ["A", "A"] },
   ],
   [
-    "leaves no empty list",
+    "removes an empty list",
     { ...spec, inputs: [mapped], dependsOn: [] },
     { ...spec, inputs: [mapped] },
   ],
-  ["leaves other engines alone", { ...spec, engine: "duckdb" }, { ...spec, engine: "duckdb" }],
-])("%s, in the order of the keys", (_name, given, normalized) => {
+  [
+    "does not change specs of other engines",
+    { ...spec, engine: "duckdb" },
+    { ...spec, engine: "duckdb" },
+  ],
+])("%s, and keeps the order of the keys", (_name, given, normalized) => {
   expect(JSON.stringify(normalizeWarehouseQueryDependencies(given))).toBe(
     JSON.stringify(normalized),
   );

@@ -5,7 +5,7 @@ import {
   sameContentIgnoringIdentity,
 } from "./content-origins.ts";
 
-it("stamps nodes at every depth, but no text leaf", () => {
+it("sets the origin of nodes at every depth, but not of text leaves", () => {
   const leaf = { text: "Hi" };
   expect(
     applyOriginToNodes([{ type: "p", children: [leaf, { type: "b", text: "x" }] }, leaf], "human"),
@@ -15,7 +15,7 @@ it("stamps nodes at every depth, but no text leaf", () => {
   ]);
 });
 
-it("indexes nodes at every depth, the last one of an id", () => {
+it("indexes nodes at every depth, and keeps the last of two with the same id", () => {
   const inner = { id: "a", type: "b" };
   const outer = { id: "a", type: "p", children: [inner, { id: "", type: "b" }] };
   expect([...indexContentNodesById([outer])]).toEqual([["a", inner]]);

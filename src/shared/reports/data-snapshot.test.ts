@@ -15,7 +15,7 @@ const snapshot: DataSnapshot = {
   visualizationVersions: {},
 };
 
-it("records whole pairs only, the later of two with one key", () => {
+it("records only complete pairs, and the last of two with the same key", () => {
   const build = (...runs: [string, string | null][]) =>
     buildDataSnapshot({
       capturedAt: snapshot.capturedAt,
@@ -27,7 +27,7 @@ it("records whole pairs only, the later of two with one key", () => {
 });
 
 describe("the snapshot in a lockfile", () => {
-  it("is read without the parts of its source that are unknown", () => {
+  it("reads a snapshot without unknown parts of its source", () => {
     const source = { type: "agent_tool_output", agentId: "a1", messageId: 7, nodeRunSource: "x" };
     const read = (dataSnapshot: unknown) => readLockfileDataSnapshot({ dataSnapshot });
     expect(read({ ...snapshot, source })).toEqual({
@@ -39,14 +39,14 @@ describe("the snapshot in a lockfile", () => {
     expect(read({ ...snapshot, visualizationVersions: [] })).toBeNull();
   });
 
-  it("is set and removed beside what others keep there", () => {
+  it("sets and removes a snapshot without a change to other fields of the lockfile", () => {
     const dataSnapshot = snapshot;
     expect(withLockfileDataSnapshot({ other: 1 }, snapshot)).toEqual({ other: 1, dataSnapshot });
     expect(withLockfileDataSnapshot({ other: 1, dataSnapshot }, null)).toEqual({ other: 1 });
     expect(withLockfileDataSnapshot({ dataSnapshot }, null)).toBeNull();
   });
 
-  it("is copied only when it is valid", () => {
+  it("copies a snapshot only if it is valid", () => {
     const copy = (dataSnapshot: unknown) =>
       copyLockfileDataSnapshot({ sourceLockfile: { dataSnapshot }, targetLockfile: null });
     expect(copy(snapshot)).toEqual({ dataSnapshot: snapshot });
@@ -65,7 +65,7 @@ it.each([
   { visible: [false, false], readiness: "missing" },
   { visible: [true, false], readiness: "partial" },
   { visible: [true, true], readiness: "ready" },
-])("a capture whose targets have runs $visible is $readiness", ({ visible, readiness }) => {
+])("a capture is $readiness if its targets' runs exist: $visible", ({ visible, readiness }) => {
   const run = { nodeRunId: "r", cacheKey: "k" };
   const targets = visible.map(
     (hasRun) => ({ role: "visible_target", run: hasRun ? run : null }) as const,

@@ -6,7 +6,7 @@ import {
   visualizationLinkInputs,
 } from "./report-references.ts";
 
-it("collects the visualizations of a layout once each, and the empty references", () => {
+it("lists each visualization of a layout once, and reports empty ids", () => {
   const layout = [
     { visualizationId: "v2", children: [{ visualizationId: "v1" }, { visualizationId: "" }] },
     { visualizationId: "v2", props: { visualizationId: "not a child" } },
@@ -35,7 +35,7 @@ it("collects the nodes that visualization versions draw", () => {
   expect(collectBindingNodeIdSet(items)).toEqual(new Set(["n2", "", "n1"]));
 });
 
-it("tells which links lack a version", () => {
+it("lists the existing links that have no visualization version", () => {
   expect(
     visualizationLinkInputs({
       content: { visualizationId: "v1" },

@@ -77,8 +77,8 @@ function queryOf(name: string, args: ReadonlyJSONObject, ctx: QueryContext) {
   return (mustGetQuery(syncedQueries, name) as AnyCustomQuery).fn({ args, ctx });
 }
 
-describe("rows of other organisations", () => {
-  it("stay out of results, attached rows and existence tests, whoever was served before", async () => {
+describe("the organisation of a named query", () => {
+  it("keeps other organisations' rows out of results, related rows and existence tests", async () => {
     const link = { projectId: "p", contextItemType: "report" };
     await store({
       projects: [{ id: "p" }, { id: "q", organizationId: "other" }],
@@ -103,14 +103,14 @@ describe("rows of other organisations", () => {
     expect(await project("q", "mine")).toBeUndefined();
   });
 
-  it("are filtered out by every named query", () => {
+  it("filters every table that a named query reads", () => {
     for (const name of queryNames()) {
       const query = queryOf(name, EVERY_ARGUMENT, ME);
       expect(() => assertTenantQueryOrgFilter(query, ME.orgId), `${name}`).not.toThrow();
     }
   });
 
-  it("leave no trace in any query after a change of organisation", () => {
+  it("leaves no filter from an organisation that was used before", () => {
     const differing = queryNames().filter((name) => {
       const tree = (orgId: string) =>
         JSON.stringify(asQueryInternals(queryOf(name, EVERY_ARGUMENT, { ...ME, orgId })).ast);
@@ -121,7 +121,7 @@ describe("rows of other organisations", () => {
   });
 });
 
-it("refuses arguments that do not fit before any row is read", async () => {
+it("rejects invalid arguments", async () => {
   const run = async (request: unknown) => client.run(request as never);
   const { reports, nodes } = syncedQueries;
   await expect(run(reports.feedForUser({ limit: 501 }))).resolves.toEqual([]);
@@ -132,7 +132,7 @@ it("refuses arguments that do not fit before any row is read", async () => {
 });
 
 describe("the queries that the desktop keeps open", () => {
-  it("pendingForOrg and recentCanceledForOrg", async () => {
+  it("pendingForOrg has all pending requests, recentCanceledForOrg the last 50 claimed ones", async () => {
     const canceled = Array.from({ length: 51 }, (_, index) => ({
       id: `c${index}`,
       status: "canceled",
@@ -157,7 +157,7 @@ describe("the queries that the desktop keeps open", () => {
     );
   });
 
-  it("agents.pendingForLocalExecution", async () => {
+  it("agents.pendingForLocalExecution has the user's own pending agents, the oldest first", async () => {
     await store({
       agents: [
         { id: "new", userId: "me", status: "pending", createdAt: 2 },
@@ -172,7 +172,7 @@ describe("the queries that the desktop keeps open", () => {
 });
 
 describe("sharing", () => {
-  it("lets a member read own and shared chats, and those with an access row", async () => {
+  it("lets a member read their own chats, shared ones, and private ones with an access row", async () => {
     await store({
       agents: [
         { id: "own", userId: "me", shareScope: "private" },
@@ -199,7 +199,7 @@ describe("sharing", () => {
     expect(await ids("agentMessages.forAgents", { agentIds })).toEqual(["to granted"]);
   });
 
-  it("offers a project the reports that the member may edit and that are not in it", async () => {
+  it("offers a project only reports that the member may edit and that are not in the project yet", async () => {
     const mine = { createdBy: "me", shareScope: "private" };
     await store({
       reports: [
@@ -234,7 +234,7 @@ describe("sharing", () => {
       creator: ["own"],
       other: ["yours"],
     },
-  ])("shows a project's share settings with $permissions", async (expected) => {
+  ])("shows share settings only to users who may change them: $permissions", async (expected) => {
     const ctx = { ...ME, permissions: expected.permissions };
     await store({
       projects: [
@@ -249,7 +249,7 @@ describe("sharing", () => {
 });
 
 describe("the report feed", () => {
-  it("has own reports, on demand all published ones, and finds titles", async () => {
+  it("lists own reports, all published ones on request, and searches in titles", async () => {
     const published = { status: "published", createdBy: "you" };
     await store({
       reports: [
@@ -271,7 +271,7 @@ describe("the report feed", () => {
   });
 });
 
-it("finds the reviews of one dataset only, whatever its id contains", async () => {
+it("finds only the reviews of the given dataset, even if its id contains a wildcard", async () => {
   const review = {
     kind: "doc_keeper.chat_override_review",
     subjectType: "dataset_column",
@@ -304,7 +304,7 @@ describe("automatic refresh", () => {
     { id: "without target" },
   ];
 
-  it("finds a subscription by its target in both forms", async () => {
+  it("finds a subscription by its target, in the current and in the older form", async () => {
     await store({ autorefreshSubscriptions: subscriptions, reports: [{ id: "r" }, { id: "old" }] });
     const find = (targetKind: string, targetId: string) =>
       ids("autorefresh.subscriptionByTarget", { targetKind, targetId });
@@ -318,7 +318,7 @@ describe("automatic refresh", () => {
     expect(await find("managed_dataset", "m")).toEqual([]);
   });
 
-  it("gives the jobs of subscriptions with one whole target", async () => {
+  it("lists only jobs of subscriptions with exactly one complete target", async () => {
     await store({
       autorefreshSubscriptions: subscriptions,
       reports: [{ id: "r" }, { id: "old" }],
@@ -339,7 +339,7 @@ describe("automation runs", () => {
     { args: { ruleIds: ["rule a", "rule x"] }, runs: ["a"] },
     { args: { ruleId: "rule b", status: "running" }, runs: ["b"] },
     { args: { createdAfterMs: 2, limit: 1 }, runs: ["manual"] },
-  ])("with $args are $runs", async ({ args, runs }) => {
+  ])("with $args, finds the runs $runs", async ({ args, runs }) => {
     const run = { userId: "me", status: "running" };
     await store({
       agents: [
@@ -353,7 +353,7 @@ describe("automation runs", () => {
   });
 });
 
-it("shows what refers to a report only while the report is there", async () => {
+it("lists recent items and favorites that refer to a report only while the report exists", async () => {
   const favorite = { userId: "me", itemType: "report" };
   const recent = { userId: "me", type: "report", lastViewedAt: 1 };
   await store({

@@ -18,7 +18,7 @@ describe("defineTenantQuery", () => {
     return asQueryInternals(fn({ args: {}, ctx }) as typeof query).ast;
   };
 
-  it("keeps all that the author wrote and adds the organisation to every read", () => {
+  it("adds the organisation to every read, and keeps everything else in the query", () => {
     const build = (
       org: <Q extends { where(column: "organizationId", value: string): Q }>(q: Q) => Q,
     ) =>
@@ -44,7 +44,7 @@ describe("defineTenantQuery", () => {
     expect(treeOf(written)).toEqual(asQueryInternals(written).ast);
   });
 
-  it("does not count an organisation that rows can get round", () => {
+  it("adds its own filter if the query's filter also lets other organisations' rows pass", () => {
     const { projects } = syncedQueryBuilder;
     for (const query of [
       projects.where(({ cmp, or }) => or(cmp("organizationId", "mine"), cmp("createdBy", "me"))),
@@ -57,7 +57,7 @@ describe("defineTenantQuery", () => {
 });
 
 describe("assertTenantQueryOrgFilter", () => {
-  it("names the table that is read without the organisation", () => {
+  it("names the table that is read without a filter on the organisation", () => {
     const query = syncedQueryBuilder.projects
       .where("organizationId", "mine")
       .where(({ cmp, exists, or }) => or(cmp("createdBy", "me"), exists("reports")));
@@ -66,7 +66,7 @@ describe("assertTenantQueryOrgFilter", () => {
     );
   });
 
-  it("refuses a table without organisations, and a query that it cannot read", () => {
+  it("refuses a table without an organizationId column, and an object that is no query", () => {
     const plans = table("plans").columns({ id: string() }).primaryKey("id");
     const builder = createBuilder(createSchema({ tables: [plans] }));
     expect(() => assertTenantQueryOrgFilter(builder.plans, "mine")).toThrow(
