@@ -1,4 +1,4 @@
-/** The tagged errors with which operations of the agent RPC fail. Any operation can fail with `AgentRpcError`. */
+/** The errors of the agent RPC's operations. Any operation can fail with `AgentRpcError`. */
 import { Schema } from "effect";
 import { mapOf, optional } from "./records/fields.ts";
 

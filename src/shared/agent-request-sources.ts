@@ -1,6 +1,6 @@
 /** Where an agent came from: the program that started its chat, and how its model was chosen. */
 
-/** What a chat was started from: the values of `sourceSurface`. */
+/** The program in which a chat was started: the values of `sourceSurface`. */
 export const CLIENT_SURFACES = ["desktop", "web", "cli", "agent", "internal", "unknown"] as const;
 
 /** How the chat's runtime was chosen: the values of `runtimeRequestSource`. */

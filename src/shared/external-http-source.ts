@@ -166,7 +166,7 @@ export const ExternalHttpTestResult = Schema.Struct({
 });
 export type ExternalHttpTestResult = typeof ExternalHttpTestResult.Type;
 
-/** The words match anywhere in the name, so "author" counts as a credential too. */
+/** Finds the words anywhere in the name, so "author" counts as a credential too. */
 export function isCredentialLikeName(name: string): boolean {
   return /auth|token|secret|password|credential|signature|api.?key|access.?key/is.test(name);
 }
@@ -220,7 +220,7 @@ const CONTROL_HEADERS = new Set([
 function isHarmlessHeader({ name, value }: ExternalHttpNameValue): boolean {
   return (
     /^[A-Za-z0-9!#$%&'*+\-.^_`|~]+$/.test(name) &&
-    // No control characters of ASCII.
+    // No ASCII control characters.
     /^[ -~\u0080-\uffff]*$/.test(value) &&
     !CONTROL_HEADERS.has(name.toLowerCase()) &&
     !/^(?:proxy-|sec-|x-forwarded-)/i.test(name) &&

@@ -423,7 +423,7 @@ export const AgentLifecycleRpcGroup = RpcGroup.make(
     error: AgentRpcError,
   }),
 
-  // What the organisation has connected and computed
+  // Integrations, cache keys and capabilities
   Rpc.make("GetActiveIntegrations", {
     payload: {},
     success: Schema.Struct({

@@ -251,7 +251,7 @@ export const FastAnswerResultV2 = Schema.Union(
 );
 export type FastAnswerResultV2 = typeof FastAnswerResultV2.Type;
 
-/** The data of a fast answer that a query made from it keeps. */
+/** The data that a dataset query keeps from the fast answer on which it is based. */
 export const FastAnswerQueryContext = Schema.Struct({
   shape: Schema.Literal("SingleNumber", "RankedList"),
   reporting: optional(FastAnswerReporting),

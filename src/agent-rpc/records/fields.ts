@@ -4,10 +4,7 @@
  */
 import { Schema } from "effect";
 
-/**
- * Any value, unchecked. Null is allowed, but a missing key is not: `Schema.Unknown` would accept
- * it.
- */
+/** Any value, unchecked. Null is allowed. A missing key is not, unlike with `Schema.Unknown`. */
 export const AnyJson = Schema.Unknown.pipe(
   Schema.filter((value) => value !== undefined, { identifier: "AnyValue" }),
 );

@@ -1,4 +1,7 @@
-/** The review of an agent's response: whether it takes place, its verdict, and the message that asks for a repair. */
+/**
+ * The review of an agent's response: whether there is one, its verdict, and the message that asks
+ * the agent to repair the response.
+ */
 import { Schema } from "effect";
 import { list, optional, PositiveInt } from "./fields.ts";
 

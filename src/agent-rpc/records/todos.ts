@@ -1,4 +1,4 @@
-/** The to-dos and the assumptions that an agent keeps. Both are always saved as the complete list. */
+/** The to-dos and assumptions that an agent keeps. Both are always saved as complete lists. */
 import { Schema } from "effect";
 import { optional } from "./fields.ts";
 

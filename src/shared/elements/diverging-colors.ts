@@ -1,4 +1,4 @@
-/** Colour scales that diverge from a centre, an attribute value of charts and tables. */
+/** Diverging colour scales, which charts and tables have as an attribute value. */
 import { Schema } from "effect";
 import { strictStruct } from "./element-records.ts";
 
@@ -27,7 +27,7 @@ export const DivergingColorScaleSchema = Schema.Union(
     ),
     maxColorMixPercent: percent,
   }),
-  // The older, flat form.
+  // The older form of a scale, without nested records.
   strictStruct({
     mode,
     center: Schema.optional(Schema.Finite),

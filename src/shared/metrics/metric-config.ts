@@ -145,7 +145,7 @@ export const MetricAnnotation = z
       .optional(),
   })
   .refine(
-    // An invalid date becomes NaN, which passes here. It is reported by its own field.
+    // An invalid date becomes NaN, which passes here. The check of the field itself reports it.
     ({ startAt, endAt }) => !(endAt !== undefined && Date.parse(endAt) <= Date.parse(startAt)),
     { path: ["endAt"], message: "Annotation end must be after its start" },
   );

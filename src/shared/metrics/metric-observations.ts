@@ -47,6 +47,6 @@ function isInOrder(times: z.infer<typeof observation>): boolean {
   const [settled, complete, observed] = [settledThrough, completeThrough, observedAt].map(
     Date.parse,
   ) as [number, number, number];
-  // An invalid date becomes NaN, which passes here. It is reported by its own field.
+  // An invalid date becomes NaN, which passes here. The check of the field itself reports it.
   return !(settled > complete || complete > observed);
 }

@@ -5,7 +5,7 @@
 export function nextVersionTimestampMs(times: {
   readonly nowMs: number;
   readonly metricUpdatedAtMs: number;
-  /** The metric's own time when it has no version yet. */
+  /** The time of the metric's last change if it has no version yet. */
   readonly latestVersionCreatedAtMs: number;
 }): number {
   return Math.max(

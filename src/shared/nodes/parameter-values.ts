@@ -100,7 +100,7 @@ export function resolveInputParameterValue(request: {
   const { spec, nodeInput, resolvedParameterValues, readScope, onAliasHit } = request;
   const explicitParamMapping = paramMappingOf(nodeInput);
   if (spec.kind === "warehouse_query" && explicitParamMapping === undefined) {
-    return; // a table dependency
+    return; // the input is a table dependency
   }
   const upstream = request.loadNodeSummary(nodeInput.nodeId);
   const parameterSpec = upstream?.spec?.kind === "parameter" ? upstream.spec : undefined;

@@ -172,7 +172,7 @@ function placeholderAt(name: string, match: RegExpExecArray): Placeholder {
   return { name, start: match.index, end: match.index + match[0].length };
 }
 
-/** Identifiers are grouped regardless of case, because some uses of a list match in any case. */
+/** Groups identifiers regardless of case, because a list fills some placeholders in any case. */
 function groupOf(name: string): string {
   return isSqlIdentifierName(name) ? name.toLowerCase() : name;
 }

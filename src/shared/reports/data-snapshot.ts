@@ -74,9 +74,7 @@ function recordOfTexts(pairs: readonly (readonly [unknown, unknown])[]) {
   );
 }
 
-/**
- * Returns null if the lockfile has no valid snapshot. Only an invalid `source` is just left out.
- */
+/** Returns null if the lockfile has no valid snapshot. An invalid `source` is only left out. */
 export function readLockfileDataSnapshot(lockfile: unknown): DataSnapshot | null {
   const stored = isPlainRecord(lockfile) ? lockfile.dataSnapshot : undefined;
   if (!isPlainRecord(stored)) {

@@ -97,7 +97,7 @@ export const desktopQueryRequests = {
     syncedQueryBuilder.desktopQueryRequests.where("status", "pending"),
   ),
 
-  /** Only requests that a desktop has claimed. For the others there is no query to stop. */
+  /** Only requests that a desktop has claimed: the others have no running query to stop. */
   recentCanceledForOrg: defineTenantQuery(noArguments, () =>
     syncedQueryBuilder.desktopQueryRequests
       .where("status", "canceled")
@@ -151,7 +151,7 @@ export const workItems = {
     workItemsOf(ctx).where(isOpenChatOverrideReview).orderBy("createdAt", "desc").limit(100),
   ),
 
-  /** The subject of such a review is a column. Its id begins with the id of the dataset. */
+  /** The subject of a review is a column of a dataset. Its id begins with the id of the dataset. */
   openChatOverrideReviewsForDataset: defineTenantQuery(
     z.object({ datasetId: z.string() }),
     ({ args, ctx }) =>

@@ -17,7 +17,7 @@ export const agents = syncedTable("agents", {
   mode: string().optional(),
   audience: string().optional(),
   planMode: string().optional(),
-  /** "public": other members see the chat in the chats of its preset. */
+  /** "public": other members see the chat among the chats of its preset. */
   visibility: string().optional(),
   /** "organization" or null: shared with the whole organisation. */
   shareScope: string().optional(),
