@@ -121,7 +121,7 @@ describe("validateElementStructure", () => {
       }),
       "Element 'e' is text and must not have child elements",
     ],
-  ])("checks %s", (_name, root, expected) => {
+  ])("reports the errors of %s, if any", (_name, root, expected) => {
     expect(verdict(root)).toBe(expected);
   });
 

@@ -143,7 +143,7 @@ describe("MetricConfigV2", () => {
         ": Metric config requires a source",
       ],
     ],
-  ])("checks %s", (_name, change, issues) => {
+  ])("reports the errors of %s, if any", (_name, change, issues) => {
     expect(issuesOf(MetricConfigV2, change)).toEqual(issues);
   });
 
