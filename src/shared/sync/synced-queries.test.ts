@@ -51,7 +51,7 @@ beforeAll(() => {
   });
 });
 afterAll(async () => {
-  vi.spyOn(console, "error").mockReturnValue(); // logs each write that reached no server
+  vi.spyOn(console, "error").mockReturnValue(); // the client logs writes that reached no server
   await client.close();
 });
 
