@@ -42,6 +42,24 @@ it("does not ask the application about the empty page of a new window", async ()
   await closed;
 });
 
+it.each(["page", "script"])(
+  "loads a page again when the network process dies before its %s has come",
+  async (lost) => {
+    const document = `<title>Page</title><script src="/lost-script.js"></script>`;
+    const lostPath = lost === "page" ? "/lost-page" : "/lost-script.js";
+    test.answer("/lost-page", document);
+    test.answer("/lost-script.js", "globalThis.hasScript = true;");
+    const isAsked = new Promise<void>((resolve) => test.answer(lostPath, () => resolve()));
+    const loaded = window.page.load(`${test.site}/lost-page`);
+    await isAsked;
+    test.answer(lostPath, lost === "page" ? document : "globalThis.hasScript = true;");
+    const { processInfo } = await (await test.browser.start()).send("SystemInfo.getProcessInfo");
+    process.kill(processInfo.find(({ type }) => type.includes("NetworkService"))!.id, "SIGKILL");
+    await loaded;
+    expect(await runInPage(window, "return globalThis.hasScript")).toBe(true);
+  },
+);
+
 describe("a page that wants to load another address", () => {
   it.each([
     { script: "link.click()", to: "/target" },

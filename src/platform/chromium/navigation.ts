@@ -4,6 +4,7 @@ import type { BrowserWindow } from "./browser-windows.ts";
 import type { Browser } from "./browser.ts";
 import { watchDepartures, type Departures } from "./departures.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
+import { loadDespiteCrashes } from "./lost-loads.ts";
 import { canBeShown } from "./profile.ts";
 import type { DocumentHooks } from "./web-session.ts";
 
@@ -63,7 +64,9 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
     }
   };
 
+  let newestBrowser: DevToolsSession;
   browser.prepare(async (devTools) => {
+    newestBrowser = devTools;
     devTools.on("Fetch.requestPaused", (paused) => {
       decide(devTools, paused).catch((error: unknown) => {
         // Usually the page is gone. If it is not, it must not wait for ever.
@@ -94,7 +97,13 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
       });
       pages.set(window.targetId, { policy, ready, departures });
       void window.closed.then(() => pages.delete(window.targetId));
-      return departures.load;
+      const ownBrowser = newestBrowser;
+      let loads = 0;
+      return (url) => {
+        const own = ++loads;
+        const load = () => departures.load(url);
+        return loadDespiteCrashes(ownBrowser, load, () => own === loads);
+      };
     },
   };
 }
