@@ -1,20 +1,20 @@
 /**
- * Loads a page again when the browser's network process has died meanwhile, as when memory runs out.
- * Chromium starts another one, but what the first was loading never comes: the load counts as aborted or
- * never ends, and the window stays white or shows a page without its scripts.
+ * Loads a page again if the browser's network process dies during the load, for example when memory
+ * runs out. Chromium starts a new process, but the files that the old one was loading never arrive.
+ * The window would stay white, or show a page without its scripts.
  */
 import { setTimeout as delay } from "node:timers/promises";
 import type { DevToolsSession } from "./devtools-pipe.ts";
 
 const BETWEEN_CHECKS_MS = 2_000;
 
-/** `isNewest` tells whether no other load has begun since, which would be aborted. */
+/** `isNewest` returns false once another load has begun, which a repetition would abort. */
 export async function loadDespiteCrashes(
   browser: DevToolsSession,
   load: () => Promise<void>,
   isNewest: () => boolean,
 ): Promise<void> {
-  const hasCrashed = watchNetworkProcess(browser); // asks before the load begins, and does not wait
+  const hasCrashed = watchNetworkProcess(browser); // notes the process before the load begins
   for (;;) {
     const loading = load();
     const ended = loading.then(
@@ -32,7 +32,7 @@ export async function loadDespiteCrashes(
   }
 }
 
-/** Returns a function that tells whether the process has died since the last call. */
+/** Returns a function that tells whether the process has died since its last call. */
 function watchNetworkProcess(browser: DevToolsSession): () => Promise<boolean> {
   const find = () =>
     browser.send("SystemInfo.getProcessInfo").then(

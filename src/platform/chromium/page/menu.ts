@@ -73,7 +73,7 @@ export function drawMenu(
       const role = roles.get(target);
       if (event.type === "click" && event.isTrusted && role !== undefined) close(role);
     };
-    /** The key that closes the menu may be held for longer, and Enter would then send a message. */
+    /** If the user holds Enter after it has closed the menu, its repetitions would send a message. */
     const keepRepeatsFromPage = (key: string) => {
       const released = new AbortController();
       const onNextKey = (event: KeyboardEvent) => {
