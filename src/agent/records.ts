@@ -1,12 +1,14 @@
-/** The records that every part of the agent server may use: types only. */
+/** Types that every part of the agent server can use. */
 import type { Effect } from "effect";
 import type { LocalAgentConnectionInfo } from "../contract/desktop-contract/local-agent.ts";
 
-/** Who runs a turn, and for whom. It comes with every message. */
+/**
+ * Says which agent runs a turn, for which organisation and cloud. It is sent with every message.
+ */
 export interface LocalAgentContext {
   readonly agentId: string;
   readonly orgId: string;
-  /** Every use goes through `normalizeServerUrl`. */
+  /** Must go through `normalizeServerUrl` before each use. */
   readonly serverUrl: string;
   /** The agent's bearer token for the cloud. */
   readonly cliToken: string;
@@ -20,7 +22,7 @@ export interface LocalAgentContext {
   readonly disableOpencodeQuestions?: boolean | undefined;
 }
 
-/** Runs an effect with the services that the agent server was given. */
+/** Runs an effect with the services of the agent server. */
 export type RunPromise = <A, E>(effect: Effect.Effect<A, E>) => Promise<A>;
 
 export type ByokFallbackPolicy = "standard" | "gateway-failure" | "gateway-disabled";

@@ -1,4 +1,7 @@
-/** The ways to sign in to a provider, as OpenCode lists them, reduced to what the settings can show. */
+/**
+ * Reads OpenCode's list of ways to sign in to a provider, and keeps only what the settings can
+ * show.
+ */
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import type { LocalAgentAuthMethodSchema } from "../../contract/desktop-contract/local-agent.ts";
 
@@ -14,7 +17,7 @@ export function parseProviderAuthMethods(value: unknown): ProviderAuthMethod[] {
   });
 }
 
-/** What was typed into a prompt that another answer has hidden since is not sent. */
+/** Drops the inputs of prompts that are hidden now because the user has changed another answer. */
 export function visibleInputs(method: ProviderAuthMethod, inputs: Inputs): Inputs {
   const visible = (method.prompts ?? []).filter(
     ({ when }) => !when || ((inputs[when.key] ?? "") === when.value) === (when.op === "eq"),

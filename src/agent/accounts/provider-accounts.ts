@@ -1,6 +1,7 @@
 /**
- * What the settings do with the user's own accounts. All of it goes through the auth runtime, whose store
- * every OpenCode runtime shares. A running OpenCode does not notice a change, so each one recycles them.
+ * Connects and disconnects the user's own accounts, for the settings page. All requests go through
+ * the auth runtime, because all OpenCode runtimes share its stored accounts. A running OpenCode
+ * does not notice a change, so each change replaces all runtimes.
  */
 import type { OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { Effect, Schema } from "effect";
@@ -81,7 +82,9 @@ export const startProviderOauth = Effect.fn("providers.startOauth")(function* (
   return { url, method, instructions };
 });
 
-/** Without a code it lasts until the user has signed in in the browser, or OpenCode gives up. */
+/**
+ * Without a code, waits until the user has signed in in the browser, or until OpenCode gives up.
+ */
 export const completeProviderOauth = Effect.fn("providers.completeOauth")(function* (
   input: typeof LocalAgentProviderOauthCompleteInputSchema.Type,
 ) {
@@ -105,7 +108,7 @@ export const setProviderApiKey = Effect.fn("providers.setApiKey")(function* (
 
 export const removeProviderAuth = Effect.fn("providers.removeAuth")(function* (providerId: string) {
   yield* requireSupported(providerId);
-  yield* authClient; // the start of its server does not count against the limit
+  yield* authClient; // so that the server's start does not count towards the time limit
   const label =
     providerId === "openai" ? "Disconnecting OpenAI account" : `Disconnecting ${providerId} auth`;
   yield* ask("remove provider auth", (client) =>
@@ -119,7 +122,8 @@ export const removeProviderAuth = Effect.fn("providers.removeAuth")(function* (p
         }),
     }),
   );
-  // Begun at once, so that the next message finds none of the old runtimes; their end is not waited for.
+  // Starts at once, so that the next message gets a new runtime, but does not wait for the old ones
+  // to end.
   const registry = yield* LocalAgentRuntimeRegistry;
   void registry
     .runPromise(registry.invalidateAll)
@@ -136,7 +140,7 @@ const authProviderState = Effect.gen(function* () {
   return yield* registry.providerState((yield* registry.ensureAuth).provider);
 });
 
-/** The model that the user's own accounts would give. */
+/** The model that a turn would get from the user's own accounts. */
 export const resolvedModel = Effect.gen(function* () {
   const state = yield* authProviderState;
   const resolved = yield* resolveLocalModel(state);
@@ -165,7 +169,7 @@ const authClient = Effect.gen(function* () {
   return yield* attempt(() => provider.getClientManager().getClient());
 });
 
-/** OpenCode quotes what it refuses, so a `secret` of the request is taken out of the failure. */
+/** OpenCode's errors can quote the request, so `secret` is removed from them. */
 function ask<Data>(
   purpose: string,
   call: (client: OpencodeClient) => Promise<{ data?: Data | undefined; error?: unknown }>,

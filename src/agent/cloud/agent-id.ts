@@ -1,4 +1,7 @@
-/** The rule for every agent id that reaches a variable or a file's name. The cloud's own ids are narrower: UUIDs. */
+/**
+ * Validates agent ids before they are used in environment variables or file names. The cloud itself
+ * only uses UUIDs.
+ */
 import { Either, ParseResult, Schema } from "effect";
 
 export const AgentIdFormat = Schema.String.pipe(
@@ -18,7 +21,7 @@ export class InvalidAgentIdError extends Schema.TaggedError<InvalidAgentIdError>
   { message: Schema.String },
 ) {}
 
-/** Throws with the rule's own sentence, which a user gets to read. */
+/** Throws an error whose message is shown to the user. */
 export function parseAgentId(id: string): AgentIdFormat {
   return Either.getOrThrowWith(Schema.decodeEither(AgentIdFormat)(id), (error) => {
     const [issue] = ParseResult.ArrayFormatter.formatErrorSync(error);

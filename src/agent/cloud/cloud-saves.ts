@@ -1,4 +1,4 @@
-/** What a turn reports to the cloud about its agent: the chat and the status. */
+/** Saves an agent's chat and status in the cloud. */
 import type { UIMessage } from "ai";
 import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
 import type { FinalAgentStatus } from "../../agent-rpc/records/agents.ts";
@@ -29,7 +29,7 @@ export async function saveAgentMessages(
   await callLocalAgentRpc(context, "SaveAgentMessages", { agentId, messages }, 15_000);
 }
 
-/** The status together with the messages, or alone when there are none. */
+/** Saves the status and the messages together, or only the status if there are no messages. */
 export function saveEndOfTurn(
   context: LocalAgentContext,
   { status, failureReason }: TurnStatus,

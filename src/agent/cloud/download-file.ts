@@ -1,4 +1,4 @@
-/** Fetches a file that the cloud has named by an address. */
+/** Downloads a file from a URL that the cloud has sent. */
 import http, { type IncomingMessage } from "node:http";
 import https from "node:https";
 import { pipeline } from "node:stream";
@@ -13,8 +13,8 @@ const MAX_REDIRECTS = 20;
 const HEADERS = { "accept-encoding": "identity", connection: "close", "user-agent": "node" };
 
 /**
- * It may take as long as bytes keep coming. The address is a secret, and stands in no message; `what` tells
- * the reader of one what was to be had.
+ * Can take any time, as long as data keeps arriving. The URL is a secret, so errors contain `what`
+ * instead, which describes the file.
  */
 export async function downloadFile(what: string, url: string, path: string): Promise<void> {
   const silence = new AbortController();
@@ -37,17 +37,20 @@ export async function downloadFile(what: string, url: string, path: string): Pro
     throw new Error(`${what} download failed: ${errorMessage(error)}`, { cause: error });
   } finally {
     clearTimeout(timer);
-    silence.abort(); // frees the connection of an answer that was not read
+    silence.abort(); // closes the connection if the response was not read
   }
 }
 
-/** A store sends a file as it was stored, whatever it is asked for. */
+/** File stores can send a file compressed, whatever encoding the request asks for. */
 const decoded = (answer: IncomingMessage): AsyncIterable<Uint8Array> =>
   answer.headers["content-encoding"] === "gzip"
-    ? pipeline(answer, createGunzip(), () => {}) // a failure reaches the reader
+    ? pipeline(answer, createGunzip(), () => {}) // the reader gets the error
     : answer;
 
-/** `fetch` would copy every byte several times, which for a large result costs a third of its whole load. */
+/**
+ * Does not use `fetch`, which copies every byte several times. For a large result, that would take
+ * a third of the loading time.
+ */
 async function get(url: URL, signal: AbortSignal, redirects = 0): Promise<IncomingMessage> {
   const answer = await new Promise<IncomingMessage>((resolve, reject) => {
     (url.protocol === "https:" ? https : http)

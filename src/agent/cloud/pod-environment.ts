@@ -1,6 +1,7 @@
 /**
- * The environment of an agent that runs in the product's cloud, and the same as a configuration. The
- * desktop reads neither; they fix the names and rules that both kinds of agent share.
+ * The environment variables and the configuration of an agent that runs in the product's cloud. The
+ * desktop reads neither. They define the names and rules that cloud agents and desktop agents
+ * share.
  */
 import { Either, ParseResult, Schema } from "effect";
 import { SQL_DIALECTS } from "../../sql/dialect-keys.ts";
@@ -72,7 +73,7 @@ const AiPodEnvironment = Schema.Struct({
   }),
 }).pipe(
   Schema.filter((env) => {
-    // A pod on standby learns its chat later.
+    // A pod on standby gets its chat later.
     if (env.CHAT_STANDBY_POD_MODE === "true") {
       const waitsForChat = env.WARM_POOL_MODE !== "true" && env.AGENT_REQUIRE_CONFIGURE === "true";
       return waitsForChat || "Chat standby requires one-way configure, never viewer mode";
@@ -90,7 +91,7 @@ export const PodEnvironment = Schema.Union(
 );
 export type PodEnvironment = typeof PodEnvironment.Type;
 
-/** The record, or all that is wrong with the variables. */
+/** Returns the validated variables, or a list of all problems. */
 export function parsePodEnvironment(env: Readonly<Record<string, string | undefined>>) {
   const decoded = Schema.decodeUnknownEither(PodEnvironment, { errors: "all" })(env);
   return Either.mapLeft(decoded, ParseResult.ArrayFormatter.formatErrorSync);

@@ -1,4 +1,7 @@
-/** A cloud on this machine is the developers' web server, whatever port the page believes it has. */
+/**
+ * Corrects the port of a local server URL. Only developers use one, and they reach the cloud
+ * through their web server, whatever port the page sends.
+ */
 export function normalizeServerUrl(serverUrl: string): string {
   const url = URL.parse(serverUrl);
   const webPort = process.env["VITE_PORT"] || "5173";

@@ -1,4 +1,7 @@
-/** What the model is told about an artifact: how it may be changed, and what the user looks at. */
+/**
+ * Describes an attached artifact to the model: how to edit it, and which part the user is looking
+ * at.
+ */
 import { listOrEmpty } from "../../base/untyped-values.ts";
 import {
   labelled,

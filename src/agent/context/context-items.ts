@@ -1,7 +1,7 @@
 /**
- * What a user can attach to a message or have open in the window. Only the items of a viewed page
- * are validated. Attached ones come from chats of any age, so the type tests here promise their
- * `type` and nothing else: read the other fields as if they could be missing or of any kind.
+ * What a user can attach to a message or have open in the window. Only the items of an open page
+ * are validated. Attached items can come from very old chats, and the type guards below check only
+ * `type`. So any other field can be missing or have another type.
  */
 import { Schema } from "effect";
 import { list, mapOf, NonEmptyText, nullable, optional } from "../../agent-rpc/records/fields.ts";
@@ -64,7 +64,7 @@ export const MetricContextMetadata = Schema.Struct({
   id: Schema.String,
   name: Schema.String,
   description: optionalText,
-  /** Read as a `MetricConfigV2`, of whatever age. */
+  /** A `MetricConfigV2`, possibly from an old version. */
   metricConfig: optional(Schema.Unknown),
   viewSelection: optional(MetricViewSelection),
 });
@@ -119,7 +119,7 @@ export const FileContextMetadata = Schema.Struct({
   errorMessage: optional(nullable(Schema.String)),
   isDuplicate: optionalFlag,
   source: optional(Schema.Literal("upload", "local-desktop")),
-  /** The handle of a CSV file that was chosen on this desktop. */
+  /** The handle of a file that was chosen on this desktop. */
   localHandle: optionalText,
   csvRowCount: optionalNumber,
   csvColumnSchema: optional(list(Schema.Struct({ name: Schema.String, type: Schema.String }))),
@@ -134,7 +134,7 @@ export const NotionContextMetadata = Schema.Struct({
 });
 
 export const LarkDocContextMetadata = Schema.Struct({
-  /** An opaque handle. */
+  /** An opaque handle of the document. */
   document: Schema.String,
   url: Schema.String,
   resourceType: Schema.Literal("docx"),
@@ -221,7 +221,7 @@ const item = <Type extends string, Metadata extends Schema.Struct.Field>(
     title: Schema.String,
     description: optionalText,
     metadata,
-    /** The window's affair: a disabled item reaches the model like any other. */
+    /** Only used by the page. Disabled items are sent to the model too. */
     disabled: optionalFlag,
   });
 

@@ -1,4 +1,4 @@
-/** How a CSV file is recognised, and the lines about such files that all texts of an agent share. */
+/** Recognises CSV files, and holds the sentences about them that several prompts share. */
 import { shellJson, shellText } from "../../base/shell-words.ts";
 
 /** Tab-separated files count too. */
@@ -9,7 +9,10 @@ export function isCsvFile(name: string, path: string, fileType?: string | null):
   );
 }
 
-/** The command that loads a file's rows into a node. `input` is the whole input of the connector. */
+/**
+ * Returns the command that loads a file's rows into a node. `input` is the complete input of the
+ * connector.
+ */
 export function csvLoadCommand(
   sourceKey: "local" | "uploaded",
   input: Readonly<Record<string, string | boolean>>,
@@ -29,5 +32,5 @@ export const CSV_SCHEMA_COMMAND = `kelto node duckdb "SELECT name, type FROM pra
 export const DESCRIBE_WARNING =
   "Do not use `DESCRIBE SELECT * FROM {outputTableName:...}` inside `kelto node duckdb`: node queries are materialized with `CREATE TABLE AS ...`.";
 
-/** Follows the line with the command that loads a file. */
+/** Stands in the prompts after the command that loads a file. */
 export const CSV_INSPECTION_LINE = `After loading, inspect columns with: ${CSV_SCHEMA_COMMAND}. ${DESCRIBE_WARNING}`;

@@ -17,7 +17,10 @@ export function isContextPart(part: unknown): part is ContextPart {
   return listOfPart(part, "data-context", "items") !== undefined;
 }
 
-/** The list that a part of this type holds in this field of its data, whatever its elements are. */
+/**
+ * Returns the list in `part.data[field]` if the part has this type. The list's elements are not
+ * checked.
+ */
 export function listOfPart(
   part: unknown,
   type: string,
@@ -78,7 +81,7 @@ export const SlackHandoff = Schema.Struct({
   messageTs: Schema.String,
   /** Several messages that arrived while the agent worked. */
   requests: optional(list(SlackHandoffRequest)),
-  /** Without its colons. */
+  /** The name of the emoji, without colons. */
   reaction: optional(Schema.String),
   conversationKind: optional(Schema.Literal("direct-message", "group-direct-message")),
   senderHandle: optional(Schema.String),
@@ -99,7 +102,7 @@ const decodeSlackHandoffPart = Schema.decodeUnknownOption(
   dataPart("data-slack-handoff", SlackHandoff),
 );
 
-/** The first valid one among the parts. */
+/** Returns the first valid Slack handoff among the parts. */
 export function findSlackHandoff(parts: readonly unknown[]): SlackHandoff | undefined {
   const found = Option.firstSomeOf(parts.map((part) => decodeSlackHandoffPart(part)));
   return Option.getOrUndefined(found)?.data;

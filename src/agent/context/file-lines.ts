@@ -1,4 +1,4 @@
-/** What the model is told about an attached file that lies on the disk. */
+/** Describes an attached file on the disk to the model. */
 import {
   CSV_AUTHORITY_RULE,
   CSV_INSPECTION_LINE,

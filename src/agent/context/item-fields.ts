@@ -1,9 +1,12 @@
-/** Reads the fields of context items, which nobody has validated: what cannot be shown is absent. */
+/**
+ * Reads the fields of context items. These are not validated, so values that cannot be shown are
+ * left out.
+ */
 import { isPlainRecord, listOrEmpty } from "../../base/untyped-values.ts";
 
 export type Fields = Readonly<Record<string, unknown>>;
 
-/** The lines of a text, with a gap for each that has nothing to say. */
+/** The lines of a text. `joinLines` leaves out the empty ones. */
 export type Lines = readonly (string | undefined | false)[];
 
 export function joinLines(lines: Lines): string {
@@ -14,7 +17,7 @@ export function recordOf(value: unknown): Fields | undefined {
   return isPlainRecord(value) ? value : undefined;
 }
 
-/** A text that is not empty, or a number as text. */
+/** Returns a text that is not empty, or a number as text. */
 export function textOf(value: unknown): string | undefined {
   if (typeof value === "number") return String(value);
   return typeof value === "string" && value !== "" ? value : undefined;

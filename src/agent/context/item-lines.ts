@@ -1,4 +1,4 @@
-/** One context item as a section of the model's text. */
+/** Turns one context item into a section of the text for the model. */
 import { shellWord } from "../../base/shell-words.ts";
 import { listOrEmpty } from "../../base/untyped-values.ts";
 import { artifactLines } from "./artifact-lines.ts";
@@ -17,7 +17,7 @@ import {
 import { lookerLines } from "./looker-reference.ts";
 import { metricLines } from "./metric-lines.ts";
 
-/** Shows what it can of any item. */
+/** Never fails. Fields that cannot be shown are left out. */
 export function renderContextItem(
   item: Fields,
   filePath?: string,
@@ -53,7 +53,7 @@ function linesOfType(item: Fields, filePath?: string, chatPath?: string): Lines 
 
 type MetadataLines = (metadata: Fields) => Lines;
 
-/** The types that have nothing to say without their metadata. */
+/** For these types, all lines come from the metadata. */
 const METADATA_LINES: ReadonlyMap<unknown, MetadataLines> = new Map<ContextItemType, MetadataLines>(
   [
     ["dataset", datasetLines],

@@ -13,7 +13,10 @@ export function lookerLines(item: Fields): Lines {
   ];
 }
 
-/** An item may come without metadata; its id then holds the names, as hexadecimal UTF-8. */
+/**
+ * Reads the names from an item's id, for items without metadata. The id contains the names as
+ * hexadecimal UTF-8.
+ */
 export function decodeLookerItemId(id: string): LookerContextMetadata | undefined {
   const [prefix, lookerType, ...segments] = id.toLowerCase().split("_");
   if (prefix !== "looker" || segments.length !== (lookerType === "explore" ? 2 : 1)) return;
@@ -44,7 +47,7 @@ function referenceOf(fields: Fields): LookerContextMetadata | undefined {
 function decodeHex(digits: string): string | undefined {
   if (digits.length % 2 !== 0 || !/^[0-9a-f]+$/.test(digits)) return undefined;
   try {
-    // `Buffer` itself would replace bad bytes without a word.
+    // `Buffer` itself would silently replace invalid bytes.
     const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
     return strict.decode(Buffer.from(digits, "hex"));
   } catch {

@@ -1,4 +1,6 @@
-/** What the model is told about a metric: its definition, and the view of it that the user has. */
+/**
+ * Describes an attached metric to the model: its definition, and the view that the user has chosen.
+ */
 import { listOrEmpty } from "../../base/untyped-values.ts";
 import type { MetricConfigV2 } from "../../shared/metrics/metric-config.ts";
 import {
@@ -16,7 +18,7 @@ import {
 } from "./item-fields.ts";
 
 export function metricLines(metadata: Fields): Lines {
-  // Its values are only passed on, so it does no harm when they are not what the type says.
+  // The values are not validated. That is harmless, because they are only passed on.
   const config = recordOf(metadata["metricConfig"]) as Partial<MetricConfigV2> | undefined;
   const view = recordOf(metadata["viewSelection"]);
   return [

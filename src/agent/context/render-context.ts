@@ -1,6 +1,6 @@
 /**
- * Turns the data parts of a chat message into text: the only form in which the model sees what the
- * user attached, had open or sent from Slack. Each kind of context stands in a tag of its own.
+ * Turns the data parts of a chat message into text. Only in this form does the model see what the
+ * user attached, had open or sent from Slack. Each kind of context has its own tag.
  */
 import { Option, Schema } from "effect";
 import { FastAnswerContextPart } from "../../agent-rpc/records/fast-answers.ts";
@@ -23,11 +23,11 @@ export interface ContextResolvers {
   readonly downloadedFilePath?: (item: Fields) => string | undefined;
   /** The path of the chat's transcript, in JSONL. */
   readonly materializedChatPath?: (item: Fields) => string | undefined;
-  /** The prepared evidence text. */
+  /** The text with the investigation's evidence. */
   readonly investigationContext?: (item: Fields) => string | undefined;
 }
 
-/** Nothing for a part that carries no context or is not valid. */
+/** Returns nothing for a part that has no context or is invalid. */
 export function renderContextDataPart(
   part: unknown,
   resolvers: ContextResolvers = {},
@@ -84,7 +84,7 @@ function textOfPart(part: unknown, resolvers: ContextResolvers): string | undefi
   return requested && renderRequestedSkills(skillsPreface("requested"), requested);
 }
 
-/** It begins with an empty line, because it follows the user's own words. */
+/** Starts with an empty line, because the block follows the user's own text. */
 const block = (tag: string, content: string) => `\n\n<${tag}>\n${content}\n</${tag}>`;
 
 const skillsPreface = (verb: "selected" | "requested") =>

@@ -1,4 +1,4 @@
-/** What the model is told when its user is not in the chat but in a Slack thread. */
+/** Tells the model how to work for a user who writes in a Slack thread, not in the chat. */
 import { shellWord } from "../../base/shell-words.ts";
 import type { SlackHandoff } from "./data-parts.ts";
 import { joinLines, type Lines } from "./item-fields.ts";
@@ -8,7 +8,7 @@ export function renderSlackHandoff(handoff: SlackHandoff): string {
   const focus = requests
     ? "Read and address every requested message above, in order; one reply may cover the batch."
     : "Focus on the current message.";
-  // The same JSON value, but whoever wrote the message cannot close the tag around it.
+  // Escapes "</", so that the author of the message cannot close the tag around it.
   const snapshot = openingMessage && JSON.stringify(openingMessage).replaceAll("</", "<\\/");
   return joinLines([
     "<slack-handoff>",
@@ -65,7 +65,7 @@ function slackOrigin(workspaceUrl = ""): string {
     : "https://slack.com";
 }
 
-/** `encodeURIComponent` throws for half a surrogate pair. */
+/** `encodeURIComponent` throws if a text contains an unpaired surrogate. */
 const percentEncode = (text: string) => encodeURIComponent(text.toWellFormed());
 
 function replyLines({ kind, channelId, threadTs }: SlackHandoff): Lines {

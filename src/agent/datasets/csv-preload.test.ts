@@ -81,7 +81,7 @@ it("loads each local CSV dataset once, fails one at a time, and tells nobody whe
   const preload = (known = new Map()) => load(all, known);
   expect((await preload()).unmaterialized[0]?.reason).toBe("kelto CLI wrapper unavailable");
 
-  // Of another chat in the folder: the same dataset, and something else.
+  // Another chat in the folder has a table for the same dataset, and one for something else.
   const nodes = [
     { nodeId: "a", spec: { outputTableName: "SALES_2024", input: { localSourceRef: ids[0] } } },
     { nodeId: "b", spec: { outputTableName: "SALES_2024_2" } },

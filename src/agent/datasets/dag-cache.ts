@@ -4,7 +4,7 @@ import { readFolderLinkFree, readLinkFree, writeLinkFree } from "../../base/link
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { dagCachePath, type WorkDirContext } from "../work-dir/work-dir-context.ts";
 
-/** As far as the loader of managed datasets reads or writes it. */
+/** The fields of the cache that the loader of managed datasets uses. */
 export interface DagCache {
   readonly nodes: DagNode[];
   lastUpdated: string;
@@ -26,13 +26,13 @@ export interface DagNode {
   readonly createdAt?: string;
 }
 
-/** A file that is missing or damaged counts as an empty cache. */
+/** Returns an empty cache if the file is missing or damaged. */
 export function readAgentDagCache(workDir: WorkDirContext, agentId: string): DagCache {
   const empty = { version: "1.0", agentId, nodes: [], visualizations: [], lastUpdated: now() };
   return readDagCache(dagCachePath(workDir, agentId)) ?? empty;
 }
 
-/** Those of the other chats that have worked in this folder. */
+/** Returns the caches of the other chats that have worked in this folder. */
 export function readOtherDagCaches(workDir: WorkDirContext, agentId: string): DagCache[] {
   const own = dagCachePath(workDir, agentId);
   const paths = readFolderLinkFree(workDir.absoluteDir)
@@ -70,7 +70,7 @@ export function findManagedDatasetNode(
   );
 }
 
-/** It takes the place of an earlier node of the same dataset. */
+/** Adds the node. It replaces an earlier node of the same dataset. */
 export function recordManagedDatasetNode(cache: DagCache, node: DagNode): void {
   const { nodes, sessionTableMappings } = cache;
   const known = findManagedDatasetNode(nodes, node.spec?.managedDatasetId);

@@ -1,4 +1,4 @@
-/** The node of the cloud that stands for a managed dataset in an agent's flow. */
+/** Finds or creates the cloud's node that represents a managed dataset in an agent's flow. */
 import { createNodeWithVersion } from "../../agent-rpc/node-calls.ts";
 import type { AgentRpcCredentials } from "../../agent-rpc/typed-client.ts";
 import { errorMessage } from "../../base/error-cause.ts";
@@ -21,8 +21,9 @@ interface FlowAccess extends AgentRpcCredentials {
 }
 
 /**
- * That of an earlier turn, or else a new one whose table takes no other's place. Caches of earlier
- * versions let two datasets share a table: the first keeps it, and the other gets a new node.
+ * Returns the node of an earlier turn, or creates one with a free table name. In caches of earlier
+ * versions, two datasets can share a table. Then the first one keeps it, and the other gets a new
+ * node.
  */
 export async function datasetNodeFor(
   load: FlowAccess,
@@ -44,7 +45,9 @@ export async function datasetNodeFor(
   return createDatasetNode(load, { ...dataset, source: { ...source, outputTableName } });
 }
 
-/** When the cloud refuses a node for the dataset itself, one for its source takes its place. */
+/**
+ * Creates a node for the dataset itself or, if the cloud refuses that, for the dataset's source.
+ */
 async function createDatasetNode(load: FlowAccess, dataset: LoadableDataset): Promise<DatasetNode> {
   const { datasetId, datasetName: name, source, managedDataset } = dataset;
   const create = async (

@@ -1,6 +1,6 @@
 /**
- * Fixed sentences that tell the user why a turn with tagged datasets stopped. The last four keys are freshness states of a
- * managed dataset, by which they are looked up.
+ * Messages that tell the user why a turn with tagged datasets was stopped. The last four keys are
+ * freshness states of a managed dataset, which `verifyFreshness` uses to find the message.
  */
 export const taggedDatasetFailureMessages = {
   tooManyTaggedDatasets:

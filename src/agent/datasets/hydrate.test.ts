@@ -359,7 +359,9 @@ describe("stops the turn", () => {
 });
 
 describe("a download", () => {
-  /** Gives what lies in the work directories, which are this test's alone. */
+  /**
+   * Returns a function that lists the contents of the work directories, which only this test uses.
+   */
   function watchWorkDirs() {
     vi.stubEnv("TMPDIR", temporaryFolder());
     onTestFinished(() => void vi.unstubAllEnvs());
@@ -384,7 +386,7 @@ describe("a download", () => {
       else response.writeHead(302, { location: asked === "/moved" ? "result" : asked }).end();
     });
     const read = (file: string) => {
-      expect(found("*/*")).toEqual([file]); // where no command can swap it
+      expect(found("*/*")).toEqual([file]); // in a folder where no command can replace the file
       return readFile(file, "utf8");
     };
     expect(await withResultFile(url + path, read).catch(errorMessage)).toBe(outcome);

@@ -1,4 +1,4 @@
-/** Which tagged datasets are loaded, and which of them stop the turn instead. */
+/** Decides which tagged datasets are loaded, and which ones stop the turn. */
 import { Data } from "effect";
 import type {
   DatasetSourceContext,
@@ -12,7 +12,7 @@ export class ManagedDatasetLoadError extends Data.TaggedError("ManagedDatasetLoa
   readonly message: string;
 }> {}
 
-/** Its message is meant for the user. */
+/** The message is shown to the user. */
 export class ManagedDatasetFreshnessError extends Data.TaggedError("ManagedDatasetFreshnessError")<{
   readonly message: string;
 }> {}
@@ -34,7 +34,7 @@ export function datasetIdOf(item: DatasetItem): string | undefined {
   return textOf(item.metadata?.id ?? item.id);
 }
 
-/** A dataset that the user has named does not count as one that came with a project. */
+/** Separates the datasets that the user tagged from those that only came with a tagged project. */
 export function selectTaggedDatasetIds(items: readonly DatasetItem[]) {
   const idsOf = (chosen: readonly DatasetItem[]) =>
     new Set(chosen.flatMap((item) => datasetIdOf(item) ?? []));
@@ -45,7 +45,10 @@ export function selectTaggedDatasetIds(items: readonly DatasetItem[]) {
   };
 }
 
-/** A table of an earlier turn may still be there, and must not pass for the dataset. */
+/**
+ * Fails if the agent may not read a tagged dataset. Otherwise the agent could use an old table that
+ * an earlier turn has left.
+ */
 export function assertDatasetAccess(
   items: readonly DatasetItem[],
   contexts: ReadonlyMap<string, DatasetSourceContext>,
@@ -72,7 +75,9 @@ export function matchesSourceRunner(
   return runner === undefined || context?.source.runner === runner;
 }
 
-/** The client has already refused every kind of source that cannot be loaded. */
+/**
+ * Does not check the kind of source, because the RPC client rejects kinds that cannot be loaded.
+ */
 export function isLoadableManagedDataset(
   context: DatasetSourceContext | undefined,
 ): context is LoadableDataset {
@@ -86,7 +91,10 @@ export function isLoadableManagedDataset(
 
 const isExcludedManagedConnector = (id: string) => id === "csv-file" || id === "notion";
 
-/** Leaving out a dataset is harmless only when nobody relies on its freshness. */
+/**
+ * Skips the datasets over the limit. But stops the turn if the freshness of a skipped one must be
+ * verified.
+ */
 export function withinProjectLimit(datasets: readonly LoadableDataset[], limit: number) {
   const skipped = datasets.slice(limit);
   if (skipped.some(({ managedDataset }) => managedDataset.freshness)) {
@@ -101,7 +109,10 @@ export function withinProjectLimit(datasets: readonly LoadableDataset[], limit: 
   return datasets.slice(0, limit);
 }
 
-/** Nothing for a dataset without a receipt: it is loaded, and the model is told so. */
+/**
+ * Returns nothing for a dataset without a freshness receipt. It is still loaded, and the model is
+ * told that its freshness is not verified.
+ */
 export function verifyFreshness({ managedDataset }: LoadableDataset): FreshReceipt | undefined {
   const { freshness, materialization: saved } = managedDataset;
   if (freshness === undefined) return undefined;

@@ -1,11 +1,14 @@
-/** The input of the source `local` of the connector `csv-file`, as the agent and the cloud may see it: without a path. */
+/**
+ * Builds the input for the `local` source of the `csv-file` connector. The agent and the cloud see
+ * this input, so it contains no path.
+ */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 
 export function isLocalCsvSource(connectorId: string, sourceKey: string): boolean {
   return connectorId === "csv-file" && sourceKey === "local";
 }
 
-/** Of `sourceInput`, which may be anything, only the options for reading the file are taken. */
+/** `sourceInput` is not validated. Only the options for reading the file are taken from it. */
 export function localCsvSourceInput(source: {
   readonly localSourceRef: string;
   readonly sourceInput: unknown;

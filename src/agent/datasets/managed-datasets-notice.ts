@@ -1,4 +1,6 @@
-/** Tells the model which managed datasets are tables in its database, and what is known of their age. */
+/**
+ * Tells the model which managed datasets are tables in its database, and how fresh their data is.
+ */
 import type { FreshReceipt } from "./load-rules.ts";
 import type { PreloadedManagedDataset } from "./managed-loader.ts";
 import { quoteSqlIdentifier } from "./sql-identifiers.ts";

@@ -1,6 +1,6 @@
 /**
- * Which table names of a database are taken, so that no dataset takes the place of another. DuckDB does
- * not tell letter case apart, and all chats of a repository folder share one database.
+ * Finds free table names, so that no dataset overwrites the table of another. DuckDB ignores letter
+ * case in names, and all chats of a repository folder share one database.
  */
 import { isNonEmptyString, recordOrEmpty, stringOrNull } from "../../base/untyped-values.ts";
 import type { PreloadedCsvDataset } from "../records.ts";
@@ -13,7 +13,9 @@ import {
 
 export interface NamedTable {
   readonly tableName: string;
-  /** The id of the dataset that the table holds, or else of the node that made it. */
+  /**
+   * The id of the dataset in the table or, if there is none, of the node that created the table.
+   */
   readonly content: string;
 }
 
@@ -51,7 +53,10 @@ export function isTableNameTaken(
   );
 }
 
-/** The wanted name, or else the first free one of "orders_2", "orders_3" and so on. */
+/**
+ * Returns the wanted name or, if it is taken, the first free one of "orders_2", "orders_3" and so
+ * on.
+ */
 export function uniqueTableName(wanted: NamedTable, tables: readonly NamedTable[]): string {
   let { tableName } = wanted;
   for (let number = 2; isTableNameTaken({ ...wanted, tableName }, tables); number++) {
@@ -61,7 +66,7 @@ export function uniqueTableName(wanted: NamedTable, tables: readonly NamedTable[
   return tableName;
 }
 
-/** Of a local CSV file that is its dataset too. */
+/** For a local CSV file, `localSourceRef` is the id of the dataset. */
 function contentOf({ nodeId, spec }: DagNode): string {
   const ids = [spec?.managedDatasetId, recordOrEmpty(spec?.input)["localSourceRef"]];
   return ids.find(isNonEmptyString) ?? nodeId;

@@ -17,7 +17,7 @@ import {
 const PINNED = "#!/bin/sh\necho pinned";
 const sha256 = (data: string | Buffer) => createHash("sha256").update(data).digest("hex");
 
-/** A release on loopback, and in the executable's place a link to another build. */
+/** Serves a release on loopback, and puts a symlink to another build in the executable's place. */
 async function release() {
   const { root, temporary } = setUpTestAgentApplication();
   writeFiles(root, { "release/opencode": PINNED, "package/opencode": "old" });

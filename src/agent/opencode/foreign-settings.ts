@@ -60,7 +60,8 @@ export async function shutOutForeignSettings(root: string, workDir: string) {
   const plugins = join(workDir, ".opencode", "plugin");
   await mkdir(plugins, { recursive: true });
   await writeFile(join(plugins, "own-code-only.ts"), OWN_CODE_ONLY_PLUGIN);
-  await mkdir(join(workDir, ".git"), { recursive: true }); // the search ends here
+  // OpenCode's search for settings ends here.
+  await mkdir(join(workDir, ".git"), { recursive: true });
   const firstOnPath = join(workDir, ".opencode", "in-place-of-git");
   await mkdir(firstOnPath, { recursive: true });
   await writeFile(join(firstOnPath, "git"), IN_PLACE_OF_GIT, { mode: 0o755 });
@@ -72,7 +73,7 @@ export async function shutOutForeignSettings(root: string, workDir: string) {
       OPENCODE_CONFIG_DIR: join(workDir, ".opencode"),
       // In spite of its name, the home folder of OpenCode itself. The agent's commands keep the real one.
       OPENCODE_TEST_HOME: root,
-      // Its list of models, its packages and the programs that it fetches.
+      // For OpenCode's list of models, its packages and the programs that it downloads.
       XDG_CACHE_HOME: join(root, ".xdg-cache"),
     },
   };

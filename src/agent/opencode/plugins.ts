@@ -14,7 +14,10 @@ export class EmailPluginStagingError extends Schema.TaggedError<EmailPluginStagi
 
 const GATEWAY_PLUGIN_FILE = "bifrost-session-stickiness.ts";
 
-/** For builds that ship none: lets the gateway keep the requests of a session on one machine. */
+/**
+ * Used in builds that ship no such plugin. It lets the gateway keep the requests of a session on
+ * one machine.
+ */
 const gatewaySessionStickinessPlugin = `const NAMING_KEYS = ["id", "name", "model", "modelID", "modelId", "providerID", "providerId"];
 const NEEDS_AFFINITY = /^(?:kelto(?:$|[/-])|fireworks(?:$|\\/))|\\/fireworks\\//i;
 

@@ -29,7 +29,7 @@ export class OpenCodePrebakePathError extends Schema.TaggedError<OpenCodePrebake
 export interface PrebakeStaging {
   readonly workDir: string;
   readonly prebakeRoot: string;
-  /** The way from `workDir` to the folder that gets the packages. */
+  /** The path from `workDir` to the folder that gets the packages. */
   readonly targetSegments: readonly string[];
 }
 
@@ -102,7 +102,7 @@ async function stage({ workDir, prebakeRoot, targetSegments }: PrebakeStaging) {
   if (present?.isSymbolicLink()) {
     const leadsTo = resolve(target, await readlink(link));
     if (leadsTo === packages && isComplete) return "already-staged";
-    // A link to nowhere is renewed: the application was moved, or was mounted elsewhere.
+    // A broken symlink is replaced. It means that the application was moved, or mounted elsewhere.
     if (leadsTo !== packages && existsSync(leadsTo)) {
       throw refusal(
         `Refusing unexpected OpenCode prebake node_modules symlink: ${link} -> ${leadsTo}`,
@@ -122,7 +122,8 @@ async function stage({ workDir, prebakeRoot, targetSegments }: PrebakeStaging) {
   await refuseLinks(wayDown(root, target));
   await symlink(packages, link, "dir");
   for (const name of PACKAGE_FILES) {
-    await rm(join(target, name), { force: true }); // an earlier copy is as read-only as its source
+    // An earlier copy can be read-only, like its source.
+    await rm(join(target, name), { force: true });
     await copyFile(join(prebakeRoot, name), join(target, name));
   }
   await writeFile(marker, "");

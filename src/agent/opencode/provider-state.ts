@@ -8,7 +8,7 @@ export class ProviderStatusLoadError extends Schema.TaggedError<ProviderStatusLo
   { message: Schema.String },
 ) {}
 
-/** Generous: the first request of a server loads its plugins. */
+/** A long limit, because the first request to a server also loads its plugins. */
 export const PROVIDER_REQUEST_LIMIT_MS = 120_000;
 
 export async function loadProviderRuntimeState(

@@ -1,4 +1,4 @@
-/** Which of Claude's models answers a turn of the Pi harness. */
+/** Chooses the Claude model for a turn of the Pi harness. */
 import { Effect } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { GATEWAY_SMALL_MODEL, splitModelRef } from "../providers/models.ts";
@@ -20,7 +20,10 @@ export function isClaudeBridgeModel(value: unknown): value is ClaudeBridgeModel 
   return claudeBridgeModels.some((model) => model === value);
 }
 
-/** The one asked for, or else the one that the chat used last. What is not supported is passed over. */
+/**
+ * Returns the model that the user asks for. If it is not supported, returns the last supported
+ * model that the chat has used.
+ */
 export function selectClaudeBridgeModel(request: {
   readonly modelOverride?: string | null | undefined;
   readonly messages?: readonly { readonly metadata?: unknown }[] | undefined;

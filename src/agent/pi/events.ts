@@ -1,4 +1,7 @@
-/** Turns Pi's events into those of the harness, one at a time and in the order of their arrival. */
+/**
+ * Turns each event that Pi sends into events of the harness. Pi's events must come in their
+ * original order.
+ */
 import type { HarnessEvent, HarnessFinishReason } from "./harness-contract.ts";
 import {
   expectsAnswer,
@@ -18,9 +21,9 @@ export interface PiTurnMappingState {
   lastStopReason?: string | undefined;
   lastErrorMessage?: string | undefined;
   lastUsageKey?: string;
-  /** What Claude's program has said of its last failure. */
+  /** The last error text that Claude Code wrote as if the model had answered it. */
   failureWords?: string | undefined;
-  /** The newest piece of text in this message. */
+  /** The newest piece of text in the current message. */
   lastText?: { readonly contentIndex: number; readonly delta: string } | undefined;
 }
 
@@ -35,8 +38,9 @@ export function newMappingState(turnId: string): PiTurnMappingState {
 }
 
 /**
- * So Claude's program begins when it speaks in the model's place. Often Pi then shortens the chat or waits a
- * little, and asks again, so these words belong to the answer only when nothing follows.
+ * The start of error texts that Claude Code sends in place of the model's answer. Often Pi then
+ * compacts the chat or waits, and asks the model again. So such a text belongs to the answer only
+ * if Pi does not go on.
  */
 const FAILURE_WORDS = /^(?:API Error: |Prompt is too long$)/;
 
@@ -45,7 +49,7 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
   switch (event.type) {
     case "agent_start":
     case "turn_start":
-      state.failureWords = undefined; // Pi goes on all the same
+      state.failureWords = undefined; // Pi goes on despite the failure
       if (state.turnStarted) return [];
       state.turnStarted = true;
       return [{ _tag: "TurnStarted", turnId }];
@@ -61,7 +65,7 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
           state.failureWords = said.delta;
           return [];
         }
-        // What did not come from the model in pieces, the bridge hands over twice, in a block each.
+        // The bridge sends a text twice, in two content blocks, if the model did not stream it.
         const { lastText } = state;
         if (lastText?.delta === said.delta && lastText.contentIndex < said.contentIndex) return [];
         state.lastText = said;
@@ -87,7 +91,7 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
     case "agent_settled":
       return finishTurn(state);
     default:
-      return []; // `agent_end` too: Pi may still try again
+      return []; // also `agent_end`, after which Pi can still retry
   }
 }
 
@@ -141,7 +145,7 @@ function mapAssistantEvent(event: PiAssistantEvent, state: PiTurnMappingState): 
   }
 }
 
-/** Pi repeats its totals with every piece of a message; only a change counts. */
+/** Pi sends its token totals with every piece of a message. Only changed totals are passed on. */
 function mapUsage(reported: PiUsage | undefined, state: PiTurnMappingState): HarnessEvent[] {
   if (reported === undefined) return [];
   const { input, output, cacheRead, cacheWrite, totalTokens, reasoning = 0 } = reported;

@@ -1,4 +1,4 @@
-/** As much of Pi's interface for extensions as ours use. */
+/** The part of Pi's extension interface that our extensions use. */
 export interface PiExtensionApi {
   on(event: "tool_call", handler: (call: PiToolCall) => Awaitable<PiBlock | undefined>): void;
   on(
@@ -6,14 +6,17 @@ export interface PiExtensionApi {
     handler: (event: unknown, context: { readonly ui: PiUi }) => Awaitable<void>,
   ): void;
   on(event: "tool_execution_end", handler: (call: { readonly toolCallId: string }) => void): void;
-  /** Work of Pi begins, or goes on after a failure. It has settled when Pi does not go on by itself. */
+  /**
+   * `agent_start`: Pi starts to work, or goes on after a failure. `agent_settled`: Pi has finished,
+   * and will not go on by itself.
+   */
   on(event: "agent_start" | "agent_settled", handler: () => void): void;
-  /** With the messages that have come since its start. */
+  /** `messages` are those that were added since `agent_start`. */
   on(
     event: "agent_end",
     handler: (run: { readonly messages: readonly { readonly role: string }[] }) => void,
   ): void;
-  /** The model reads it as a user's. */
+  /** The model sees the message as one from the user. */
   sendMessage(
     message: {
       readonly customType: string;
@@ -28,7 +31,7 @@ export interface PiExtensionApi {
 export interface PiToolCall {
   readonly toolCallId: string;
   readonly toolName: string;
-  /** The tool gets what a handler writes into it. */
+  /** A handler can change the input before the tool gets it. */
   readonly input: Record<string, unknown>;
 }
 

@@ -1,4 +1,7 @@
-/** The modules that run inside the Pi process. In a bundle each is an entry of its own, under its name here. */
+/**
+ * The modules that run inside the Pi process. The build bundles each into a file named after its
+ * key.
+ */
 export const PI_EXTENSION_ENTRIES = {
   piFsGuard: "src/agent/pi/guards/fs-guard.ts",
   piToolGate: "src/agent/pi/guards/tool-gate.ts",

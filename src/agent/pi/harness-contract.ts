@@ -1,5 +1,5 @@
 /**
- * What a turn and an agent harness know of each other. A harness opens sessions with an outside
+ * The interface between chat turns and an agent harness. A harness opens sessions with an external
  * coding agent, submits turns to them and reports each turn as a stream of events.
  */
 import { Context, Data, Effect, Layer, type Scope, type Stream } from "effect";
@@ -26,12 +26,12 @@ export interface HarnessHealth {
   readonly transport: string;
 }
 
-/** It serves one turn at a time: the next one waits. */
+/** A session runs one turn at a time. The next turn waits. */
 export interface HarnessSession {
   readonly sessionId: string;
-  /** False once the agent's process is gone, or its folder has changed so that it must start anew. */
+  /** False once the agent's process has exited, or may no longer run in its working folder. */
   readonly isUsable: Effect.Effect<boolean>;
-  /** Applies from the next turn. */
+  /** The new models are used from the next turn on. */
   readonly setModels: (models: HarnessModelSelection) => Effect.Effect<void>;
   readonly submitTurn: (turn: HarnessTurnRequest) => Stream.Stream<HarnessEvent, HarnessTurnError>;
   readonly respondToApproval: (
@@ -48,7 +48,7 @@ export interface HarnessModel {
 
 export interface HarnessModelSelection {
   readonly main: HarnessModel;
-  /** For turns of the task class "background". */
+  /** The model for turns of the task class "background". */
   readonly small?: HarnessModel | undefined;
 }
 
@@ -56,13 +56,13 @@ export interface HarnessTurnRequest {
   readonly prompt: string;
   readonly images?: readonly HarnessImage[] | undefined;
   readonly system?: string | undefined;
-  /** What was said before the prompt. Only a session that has heard nothing yet passes it on. */
+  /** The chat before this prompt. Sent to the agent only with the first prompt of a session. */
   readonly earlierConversation?: string | undefined;
   readonly taskClass?: HarnessTaskClass | undefined;
-  /** Reaches the agent unchanged. */
+  /** Passed on to the agent unchanged. */
   readonly planMode?: unknown;
   readonly turnId?: string | undefined;
-  /** A turn that is stopped while it waits for the one before it never begins. */
+  /** If this is aborted while the turn waits for the previous one, the turn never starts. */
   readonly stopped?: AbortSignal | undefined;
 }
 
@@ -156,7 +156,7 @@ export interface ProviderAuthState {
   readonly state: "connected" | "expired" | "disconnected";
 }
 
-/** Reserved, like `ModelResolver`: neither has operations yet. */
+/** Reserved for later use, like `ModelResolver`. Neither has operations yet. */
 export class RequestHeaderContributor extends Context.Tag(
   "kelto/AgentHarness/RequestHeaderContributor",
 )<RequestHeaderContributor, object>() {}
@@ -186,7 +186,7 @@ export interface PiHarnessSpawnOptions {
   readonly skillPaths?: readonly string[] | undefined;
   readonly fsRules?: readonly PermissionRule[] | undefined;
   readonly env?: Readonly<Record<string, string | undefined>> | undefined;
-  /** Packaged builds only. */
+  /** Set only in packaged builds. */
   readonly runtime?: PiRuntimePaths | undefined;
 }
 
@@ -204,14 +204,16 @@ export interface HarnessSessionHolder {
 }
 
 export interface OpenHarnessSession {
-  /** Closing it ends the agent's process. */
+  /** Closing the scope ends the agent's process. */
   readonly scope: Scope.CloseableScope;
   readonly session: HarnessSession;
 }
 
 export type RunPromise = <A, E>(effect: Effect.Effect<A, E>) => Promise<A>;
 
-/** The variable decides when it says yes or no; otherwise the window's flag does. */
+/**
+ * The environment variable decides if it clearly says yes or no. Otherwise the page's flag does.
+ */
 export function resolvePiHarnessEnabled(choice: {
   readonly envValue?: string | undefined;
   readonly flagEnabled?: boolean | undefined;

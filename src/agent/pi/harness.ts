@@ -1,4 +1,4 @@
-/** The agent harness on Pi: one process for each layer, its session, and the turns of that session. */
+/** The agent harness that runs turns with Pi. Each layer starts a Pi process of its own. */
 import { Context, Effect, Layer, Option, Stream } from "effect";
 import {
   ClaudeCredStore,
@@ -45,7 +45,7 @@ export function makePiHarnessLayer(options: PiHarnessSpawnOptions) {
   });
 }
 
-/** Without a way to Claude, nothing is written and nothing started. */
+/** Fails if the user is not signed in to Claude, before any file is written or Pi is started. */
 const startPi = Effect.fnUntraced(function* (params: PiSpawnParams) {
   const { authMode } = params.bridge;
   const signIn =
@@ -92,7 +92,8 @@ const openSession = Effect.fnUntraced(function* (
 ) {
   const sessionId = yield* client.getSessionId;
   const place = yield* Effect.makeSemaphore(1);
-  // Pi refuses a message while it works, and a turn would take the end of the one before it for its own.
+  // Turns must not overlap. Pi refuses a prompt while it works, and the new turn would take the end
+  // event of the previous turn for its own.
   const takePlace = Effect.uninterruptibleMask((restore) =>
     Effect.zipRight(
       restore(place.take(1)),
@@ -122,7 +123,7 @@ const openSession = Effect.fnUntraced(function* (
       Stream.mapConcat((event) => mapPiEvent(event, state)),
       Stream.flatMap((event) => tapApprovalRequests(client, gate, event)),
       Stream.interruptWhen(client.awaitExitFailure),
-      // The events also run dry when the client is closed.
+      // The events also end when the client is closed. An unfinished turn must fail then.
       Stream.concat(Stream.suspend(() => (state.settled ? Stream.empty : client.awaitExitFailure))),
     );
   });
@@ -147,7 +148,10 @@ function promptText(turn: HarnessTurnRequest, knowsChat: boolean): string {
   ].join("\n\n");
 }
 
-/** Passes the event on. A request for approval is then answered, before the next event is taken. */
+/**
+ * Passes the event on. If the event asks for approval, it is answered before the next event is
+ * read.
+ */
 function tapApprovalRequests(
   client: PiRpcClient["Type"],
   gate: PermissionGate["Type"],
@@ -165,7 +169,7 @@ function tapApprovalRequests(
 class DcpPermissionPolicy extends Context.Tag("kelto/AgentHarness/Pi/DcpPermissionPolicy")<
   DcpPermissionPolicy,
   {
-    /** Nothing when the user has to be asked. */
+    /** Returns none if the user has to be asked. */
     readonly evaluate: (
       request: HarnessApprovalRequest,
     ) => Effect.Effect<Option.Option<HarnessApprovalDecision>>;

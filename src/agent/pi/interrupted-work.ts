@@ -1,7 +1,7 @@
 /**
- * Pi goes on by itself after it has shortened a chat, or after a passing failure of the model's service. The
- * Claude bridge then asks Claude only if the last word is a user's: after the result of a tool it says
- * nothing, and the answer would end there as if it were complete.
+ * Pi goes on by itself after it has compacted a chat, or after a temporary failure of the model's
+ * service. But the Claude bridge asks Claude only if the chat ends with a user message. After a
+ * tool result, the answer would stop as if it were complete. So this extension adds a user message.
  */
 import type { PiExtensionApi } from "./extension-api.ts";
 
@@ -10,7 +10,8 @@ const GO_ON = { type: "text", text: "You were interrupted. Go on where you were.
 export function resumeInterruptedWork(pi: PiExtensionApi): void {
   let hasToolTheLastWord = false;
   pi.on("agent_end", ({ messages }) => {
-    hasToolTheLastWord = messages.at(-2)?.role === "toolResult"; // before the failure itself
+    // The last message is the failure itself.
+    hasToolTheLastWord = messages.at(-2)?.role === "toolResult";
   });
   pi.on("agent_settled", () => {
     hasToolTheLastWord = false;

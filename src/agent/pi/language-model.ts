@@ -1,4 +1,7 @@
-/** A harness session as a language model: the newest user messages go in, what the agent says and does comes out. */
+/**
+ * Makes a harness session usable as a language model of the AI library. The newest user messages go
+ * to the agent, and what the agent says and does is streamed back.
+ */
 import type {
   LanguageModelV3,
   LanguageModelV3CallOptions,
@@ -28,7 +31,7 @@ interface HarnessModelOptions {
   readonly session: HarnessSession;
   readonly taskClass: HarnessTaskClass;
   readonly planMode?: unknown;
-  /** The agent has taken the prompt. */
+  /** Called when the agent has started to work on the prompt. */
   readonly onHeard?: () => void;
 }
 
@@ -37,7 +40,7 @@ export class HarnessLanguageModel implements LanguageModelV3 {
   readonly provider = HARNESS_PROVIDER_ID;
   readonly supportedUrls = {};
   readonly modelId: string;
-  // Not a private field: the AI library calls older models through a proxy.
+  // Not a `#private` field: the AI library calls models of this version through a proxy.
   private readonly options: HarnessModelOptions;
 
   constructor(options: HarnessModelOptions) {
@@ -72,8 +75,8 @@ export class HarnessLanguageModel implements LanguageModelV3 {
 }
 
 /**
- * The turn is followed to its end, whether or not anybody reads: an agent must not go on unseen.
- * Its failure comes as an error part, never as a failure of the stream.
+ * Follows the turn to its end even if the caller stops reading, so that the agent never works
+ * unnoticed. A failed turn gives an error part. The stream itself never fails.
  */
 function streamTurn(
   { session, onHeard }: HarnessModelOptions,
@@ -101,7 +104,8 @@ function streamTurn(
       const following = Stream.runForEach(events, (event) =>
         Effect.sync(() => {
           if (event._tag === "TurnStarted") onHeard?.();
-          // A stop that came before the agent began has found nothing to end.
+          // If the stop came before the agent started, there was nothing to interrupt. So stop
+          // again.
           if (event._tag === "TurnStarted" && stopped.signal.aborted) stop();
           emit(harnessEventToStreamParts(event, state));
         }),
@@ -134,7 +138,7 @@ function systemText(prompt: LanguageModelV3Prompt): string | undefined {
   return texts.filter(Boolean).join("\n\n") || undefined;
 }
 
-/** Of files only pictures come this far. */
+/** The only files that the messages still contain are images. */
 function newestWords(prompt: LanguageModelV3Prompt): Pick<HarnessTurnRequest, "prompt" | "images"> {
   const messages = newestUserMessages(prompt);
   const texts = messages.flat().flatMap((part) => (part.type === "text" ? [part.text] : []));

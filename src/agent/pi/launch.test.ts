@@ -45,7 +45,7 @@ it("loads guards and tools as far as rules and variables ask for them, and write
     undefined,
     undefined,
   ]);
-  // No command starts without this folder, and an installation in the home folder is hidden.
+  // Every command needs this folder. Without the rule, a copy in the home folder would be hidden.
   const filters = /"allowRead":[^\]]*"(.*seccomp)"/.exec(read("bash-sandbox.mjs"))?.[1] ?? "";
   expect(readdirSync(join(filters, process.arch))).toContain("apply-seccomp");
 
@@ -60,7 +60,7 @@ it("loads guards and tools as far as rules and variables ask for them, and write
     "kelto-todo-sync.mjs",
   ]);
   expect(full.env["ANTHROPIC_AUTH_TOKEN"]).toBe("key");
-  // Claude loads libraries from there, so commands may not write them.
+  // Claude Code loads libraries from BUN_TMPDIR, so commands must not write there.
   const [readOnly] = /"denyWrite":[^\]]*/.exec(read("bash-sandbox.mjs"))!;
   expect(readOnly).toContain(full.env["BUN_TMPDIR"]);
   expect(JSON.parse(read("claude-bridge.json")).provider.pathToClaudeCodeExecutable).toBe(

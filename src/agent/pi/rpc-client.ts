@@ -1,4 +1,7 @@
-/** Speaks with one Pi process: commands and their responses, events for subscribers, answers to extensions. */
+/**
+ * Talks to one Pi process: sends commands, passes Pi's events to subscribers and answers questions
+ * of Pi's extensions.
+ */
 import {
   Context,
   Data,
@@ -45,7 +48,7 @@ export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
     readonly health: Effect.Effect<HarnessHealth, HarnessUnavailableError>;
     readonly getSessionId: Effect.Effect<string, HarnessSessionError>;
     readonly setModel: (model: HarnessModel) => Effect.Effect<void, HarnessTurnError>;
-    /** Pi may shorten a long chat first, and answers only then. */
+    /** Can take long, since Pi compacts a long chat before it responds. */
     readonly sendPrompt: (
       message: string,
       options?: {
@@ -53,7 +56,7 @@ export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
         readonly planMode?: unknown;
       },
     ) => Effect.Effect<void, HarnessTurnError>;
-    /** Pi answers it when it is idle again. One that never is, is ended. */
+    /** Completes when Pi is idle again. If Pi does not respond in time, its process is ended. */
     readonly interrupt: Effect.Effect<void, HarnessTurnError>;
     /** All events from now on. */
     readonly subscribe: Effect.Effect<Queue.Dequeue<PiEvent>, never, Scope.Scope>;
@@ -86,7 +89,9 @@ export class PiCommandError extends Data.TaggedError("PiCommandError")<{
   readonly message: string;
 }> {}
 
-/** The failure of a turn whose Pi has died. Its message holds nothing of the chat. */
+/**
+ * Whether a turn failed because Pi exited. The message of such an error holds no text of the chat.
+ */
 export function isPiExit(error: unknown): error is HarnessTurnError {
   return error instanceof HarnessTurnError && error.message.startsWith(EXITED);
 }
@@ -123,7 +128,7 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
     Effect.flatMap(({ code, signal }) => end(`${EXITED} (code=${code}, signal=${signal})`)),
     Effect.forkScoped,
   );
-  // A turn that loses its session must not look as if it had come to its end.
+  // A turn whose session is closed must fail, and not look finished.
   yield* Effect.addFinalizer(() => end("pi session closed"));
 
   const send = Effect.fnUntraced(function* (type: string, fields: object = {}) {
@@ -198,7 +203,7 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
   });
 });
 
-/** Splits at line feeds alone: other line ends of Unicode stand unescaped in JSON texts. */
+/** Splits only at line feeds. JSON texts can contain Unicode's other line separators unescaped. */
 function lineSplitter(): (chunk: Uint8Array) => string[] {
   const decoder = new TextDecoder();
   let unfinished = "";
@@ -219,7 +224,8 @@ const decodeLine = Effect.fnUntraced(function* (line: string) {
   if (isPlainRecord(value) && IGNORED_PI_EVENTS.has(value["type"])) return undefined;
   const record = Either.flatMap(json, decodeRecord);
   if (Either.isRight(record)) return record.right;
-  // Both the line and the decoder's own message can hold text of the chat.
+  // The line and the decoder's message can both contain text of the chat, so neither is logged as
+  // is.
   const problems = ParseResult.ArrayFormatter.formatErrorSync(record.left);
   yield* Effect.logWarning("dropping undecodable pi rpc line", {
     "pi.rpc.line": sanitizeLogValue(value),

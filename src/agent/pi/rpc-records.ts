@@ -1,4 +1,7 @@
-/** What Pi writes in its RPC mode, one JSON record for each line. Fields that are not listed are not read. */
+/**
+ * The JSON records that Pi writes in RPC mode, one per line. Fields that are not listed are
+ * ignored.
+ */
 import { Schema } from "effect";
 
 const { Boolean: Flag, JsonNumber: Count, String: Text, Struct, Unknown, optional } = Schema;
@@ -17,7 +20,7 @@ export const PiRpcResponse = Struct({
 });
 export type PiRpcResponse = typeof PiRpcResponse.Type;
 
-/** Running totals of one message. */
+/** The tokens that one message has used so far. */
 const PiUsage = Struct({
   input: Count,
   output: Count,
@@ -54,7 +57,7 @@ const PiAssistantEvent = Schema.Union(
     ...kind("toolcall_start"),
     contentIndex: Count,
     partial: optional(Message),
-    /** Pi 0.85 sends these two in place of `partial`. */
+    /** Pi 0.85 sends `id` and `toolName` in place of `partial`. */
     id: optional(Text),
     toolName: optional(Text),
   }),
@@ -125,7 +128,7 @@ export const PiEvent = Schema.Union(
 );
 export type PiEvent = typeof PiEvent.Type;
 
-/** Known, and of no use to a turn. */
+/** Events of Pi that turns do not need. */
 export const IGNORED_PI_EVENTS: ReadonlySet<unknown> = new Set([
   "queue_update",
   "compaction_start",
@@ -140,7 +143,9 @@ export const IGNORED_PI_EVENTS: ReadonlySet<unknown> = new Set([
   "extension_error",
 ]);
 
-/** An extension waits for the answer to these. Its other requests only show something. */
+/**
+ * Whether the extension waits for an answer. Its other requests only show something to the user.
+ */
 export function expectsAnswer({ method }: PiExtensionUiRequest): boolean {
   return ["select", "confirm", "input", "editor"].includes(method);
 }

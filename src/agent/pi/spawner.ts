@@ -1,4 +1,4 @@
-/** Starts a Pi process and ends it with its scope, or with this process. */
+/** Starts a Pi process. The process ends when its scope is closed or when this process ends. */
 import { spawn } from "node:child_process";
 import { Context, Deferred, Effect, Exit, Layer, Mailbox, type Scope } from "effect";
 import { killGroup } from "../../base/kill-group.ts";
@@ -7,10 +7,14 @@ import { HarnessStartError } from "./harness-contract.ts";
 import { type PiLaunch, type PiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { type PiRpcTransport, PiTransportError } from "./rpc-client.ts";
 
-/** On a busy computer. The start of one holds up those of all other chats. */
+/** Time limit for Pi to load, also on a busy computer. Meanwhile no other chat can start a Pi. */
 const LOAD_LIMIT = "2 minutes";
 const EXIT_LIMIT = "2 seconds";
-/** Pi gets a moment to tidy up. One that is still loading hears nothing, and Claude may be in its group. */
+/**
+ * Shell command that ends Pi when this process has died. Pi gets a moment to clean up. Then its
+ * whole process group is killed, because a Pi that is still loading ignores SIGTERM, and Claude
+ * Code can run in the group.
+ */
 const AFTER_OUR_DEATH = "kill -TERM $1; sleep 0.7; kill -KILL -$1";
 
 export class PiSpawner extends Context.Tag("kelto/AgentHarness/PiSpawner")<
@@ -23,8 +27,9 @@ export class PiSpawner extends Context.Tag("kelto/AgentHarness/PiSpawner")<
 >() {}
 
 /**
- * All Pi processes load their guards from one folder, and the guards name the folder that they allow.
- * So a start has the files to itself until Pi has read them, which its first output shows.
+ * Starts one Pi at a time. All Pi processes load their guards from the same files, which name the
+ * folders that the chat may use. So the next start must not write these files before Pi has loaded
+ * them. Pi's first output shows that it has.
  */
 const aloneWithAgentFiles = Effect.unsafeMakeSemaphore(1).withPermits(1);
 
@@ -33,7 +38,7 @@ export const piSpawnerLayer = Layer.succeed(PiSpawner, {
     const pi = yield* startProcess(yield* preparePiLaunch(params));
     yield* pi.hasLoaded.pipe(
       Effect.timeout(LOAD_LIMIT),
-      // It must not go on to load the files of the next start.
+      // End Pi, or it would go on and load the files of the next start.
       Effect.tapError(() => pi.transport.end),
       Effect.catchTag("TimeoutException", spawnFailure),
       Effect.onInterrupt(() => pi.transport.end),
@@ -65,7 +70,7 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
   });
   const failOutput = (cause: Error) =>
     output.unsafeDone(Exit.fail(new PiTransportError({ message: String(cause), cause })));
-  child.stdin.on("error", () => {}); // each write hears of its own failure
+  child.stdin.on("error", () => {}); // each write reports its own failure
   child.stdout.on("error", failOutput).on("end", () => output.unsafeDone(Exit.void));
   child.stdout.on("data", (chunk: Uint8Array) => {
     output.unsafeOffer(chunk);
@@ -76,12 +81,13 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
     Deferred.unsafeDone(loaded, Exit.fail(spawnFailure(cause)));
   });
   child.on("exit", (code, signal) => {
-    killGroup(child); // the helpers that a crashed Pi leaves behind
+    killGroup(child); // a crashed Pi leaves child processes behind
     Deferred.unsafeDone(exit, Exit.succeed({ code, signal }));
     Deferred.unsafeDone(loaded, Exit.void);
   });
 
-  // SIGTERM lets Pi end its commands and take the sandbox's marks out of the working folder.
+  // SIGTERM lets Pi end its commands and remove the sandbox's placeholder files from the working
+  // folder.
   const end = Effect.suspend(() => {
     child.stdin.end();
     if (child.pid === undefined || !child.kill("SIGTERM")) return Effect.void;
@@ -89,7 +95,7 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
       Effect.interruptible,
       Effect.timeout(EXIT_LIMIT),
       Effect.catchTag("TimeoutException", () => Effect.sync(() => killGroup(child))),
-      Effect.forkDaemon, // so that the wait survives the interruption that may have led here
+      Effect.forkDaemon, // so that an interruption of the caller does not end the wait
       Effect.flatMap((waiting) => waiting.await),
     );
   });

@@ -11,7 +11,9 @@ export const HARNESS_PROVIDER_ID = "kelto-harness";
 
 type Parts = LanguageModelV3StreamPart[];
 
-/** One for each turn. Text and reasoning are kept apart: neither closes the other. */
+/**
+ * The state of one turn's stream. A text part and a reasoning part can be open at the same time.
+ */
 export interface HarnessStreamState {
   openTextPartId?: string | undefined;
   openReasoningPartId?: string | undefined;
@@ -25,7 +27,7 @@ export const newStreamState = (): HarnessStreamState => ({
   finished: false,
 });
 
-/** The agent runs its tools itself, and the caller knows none of them. */
+/** The agent runs its tools itself, and the AI library has no definitions of them. */
 const AGENTS_OWN_TOOL = { providerExecuted: true, dynamic: true } as const;
 
 export function harnessEventToStreamParts(event: HarnessEvent, state: HarnessStreamState): Parts {
@@ -62,7 +64,7 @@ export function harnessEventToStreamParts(event: HarnessEvent, state: HarnessStr
     }
     case "ApprovalRequested": {
       const { approvalId, toolCallId, toolName, reason } = event.request;
-      // The AI library fails the turn over a request for a tool call that it does not know.
+      // The AI library fails the whole turn if a request names a tool call that it does not know.
       if (toolCallId === "") return [];
       const providerMetadata = { [HARNESS_PROVIDER_ID]: { toolName, ...(reason && { reason }) } };
       return [{ type: "tool-approval-request", approvalId, toolCallId, providerMetadata }];
@@ -79,7 +81,7 @@ export function harnessEventToStreamParts(event: HarnessEvent, state: HarnessStr
   }
 }
 
-/** However often it is called, a turn gets one finish part. */
+/** Ends the open parts. A turn gets only one finish part, even if this is called again. */
 export function closeTurn(
   state: HarnessStreamState,
   error?: unknown,
@@ -96,7 +98,10 @@ export function closeTurn(
   return parts;
 }
 
-/** Ends the open part of that kind if it is another one. Without an id, none is opened. */
+/**
+ * Starts the part `id` unless it is open already, and ends the open part of the same kind first.
+ * Without an id, only ends the open part.
+ */
 function openPart(
   state: HarnessStreamState,
   kind: "text" | "reasoning",

@@ -79,7 +79,10 @@ it.each([
   expect(resolveReportingDate(zone, now)).toEqual({ date, dayOfWeek, timeZoneLabel });
 });
 
-/** What the command-line tool is known to understand. An agent trusts a text that names more. */
+/**
+ * The commands that the `kelto` tool is known to have. If a prompt names others, an agent tries
+ * them.
+ */
 const KNOWN_COMMANDS = `
   whoami, agent search, agent messages, automation show, web search, web fetch, repo list, repo clone,
   api looker, api notion, api slack, discover context, discover tables, discover catalog,

@@ -1,4 +1,6 @@
-/** The text of `AGENTS.md`: the reference of the command-line tool, and what holds for this turn. */
+/**
+ * Builds the text of `AGENTS.md`: the reference of the `kelto` tool, and what applies to this turn.
+ */
 import { CSV_PLACEHOLDERS } from "./csv-placeholders.ts";
 import { resolveReportingDate } from "./reporting-date.ts";
 import { sessionContextBlocks, type SessionContext } from "./session-context.ts";

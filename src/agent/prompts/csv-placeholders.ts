@@ -1,4 +1,4 @@
-/** The values of the places at which the system prompt and `AGENTS.md` speak of CSV files. */
+/** The values for placeholders about CSV files in the system prompt and in `AGENTS.md`. */
 import {
   CSV_AUTHORITY_RULE,
   CSV_PREVIEW_WARNING,

@@ -1,4 +1,4 @@
-/** Which day it is for an organisation, whose day need not be that of this machine or of UTC. */
+/** Determines today's date in the time zone of an organisation. */
 import { isTimeZone } from "../../shared/metrics/metric-values.ts";
 
 export interface ReportingDate {
@@ -8,7 +8,7 @@ export interface ReportingDate {
   readonly timeZoneLabel: string;
 }
 
-/** A zone that is not known counts as UTC. */
+/** Uses UTC if the time zone is missing or unknown. */
 export function resolveReportingDate(
   reportingTimeZone: string | undefined,
   now: Date,

@@ -1,11 +1,14 @@
-/** How an agent gets at source code: the repositories of its chat, or any that it may list. */
+/**
+ * Tells an agent how to get source code: from the repositories of its chat, or from any that it can
+ * list.
+ */
 import { shellWord } from "../../base/shell-words.ts";
 import type { AttachedRepository } from "../context/attached-repositories.ts";
 import { fillText, readText } from "./text.ts";
 
 const ANY_REPOSITORY = "<owner/repo-name>";
 
-/** `folder` is the one in which the agent works. */
+/** `folder` is the folder in which the agent works. */
 export function attachedRepositoriesSection(
   repositories: readonly AttachedRepository[],
   folder: string | undefined,

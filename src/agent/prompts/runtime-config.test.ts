@@ -33,7 +33,7 @@ const INPUTS = {
 
 const refuse = () => Effect.fail(new AgentRpcError({ message: "Refused" }));
 
-/** A cloud that gives `INPUTS` by each call, except where `answers` says otherwise. */
+/** Starts a cloud that answers all calls from `INPUTS`, except those in `answers`. */
 const setUp = Effect.fnUntraced(function* (answers: AgentRpcAnswers = {}) {
   const all: AgentRpcAnswers = {
     GetCliAgentRuntimeConfigInputs: () => Effect.succeed(INPUTS),

@@ -24,7 +24,7 @@ export interface SessionContext {
   readonly restApiConnections?: readonly RestApiConnectionRef[] | undefined;
 }
 
-/** The blocks that apply, in their order, each with its heading. */
+/** Returns the blocks that apply to the session, in their order, each with its heading. */
 export function sessionContextBlocks(session: SessionContext): string[] {
   const { companyDescription, customInstructions, presetSystemPrompt, defaultCurrency } = session;
   const { sqlDialect, restApiConnections = [] } = session;
@@ -51,12 +51,12 @@ export function sessionContextBlocks(session: SessionContext): string[] {
 
 const SUPPORTED_CURRENCIES = new Set(Intl.supportedValuesOf("currency"));
 
-/** An ISO 4217 code in upper case. */
+/** Accepts only ISO 4217 codes in upper case. */
 export function isSupportedCurrency(code: string): boolean {
   return SUPPORTED_CURRENCIES.has(code);
 }
 
-/** A setting of blanks alone would leave a heading with nothing under it. */
+/** A setting that contains only spaces would give a heading with no text under it. */
 function hasWords(text: string | undefined): text is string {
   return Boolean(text?.trim());
 }

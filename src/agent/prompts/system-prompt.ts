@@ -1,4 +1,7 @@
-/** The system prompt: the same for every organisation, agent and turn. It names the tools of the agent's program. */
+/**
+ * Builds the system prompt. It is the same for every organisation, agent and turn. Only the names
+ * of the tools differ between OpenCode and Pi.
+ */
 import { CSV_PLACEHOLDERS } from "./csv-placeholders.ts";
 import { fillText, readText } from "./text.ts";
 
@@ -24,7 +27,10 @@ const OPENCODE_TOOLS = {
   loadingSkills: "by its name with the skill tool",
 };
 
-/** Pi lists only the skills that there were when it started. */
+/**
+ * Pi's own list has only the skills that existed when it started, so the prompt says where to find
+ * new ones.
+ */
 const piTools = (skillsFolder: string): typeof OPENCODE_TOOLS => ({
   fileTools: "`read`",
   readTool: "`read`",

@@ -24,7 +24,8 @@ it.each([
     response.writeHead(isRight ? status : 404).end(body);
   });
   vi.stubEnv("VITE_PORT", String(port));
-  const context = testContext({ serverUrl: "http://127.0.0.1:3000", cliToken }); // rewritten to the web port
+  // The port becomes VITE_PORT.
+  const context = testContext({ serverUrl: "http://127.0.0.1:3000", cliToken });
   const probe = Effect.flatMap(GatewayConfig, (gateway) => gateway.probe(context));
   expect(byokFallbackPolicyFor(await Effect.runPromise(Effect.provide(probe, layer)))).toBe(policy);
   expect(log()).not.toContain("secret");

@@ -1,4 +1,7 @@
-/** Asks whether the product's gateway will serve an agent, and what follows when it will not. */
+/**
+ * Checks whether an agent can use the product's model gateway, and decides what follows if it
+ * cannot.
+ */
 import { Context, Effect, Layer, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { isObjectRecord } from "../../base/untyped-values.ts";
@@ -25,7 +28,7 @@ export const layer = Layer.succeed(GatewayConfig, {
       catch: (cause) => new GatewayProbeError({ message: "LLM proxy status probe failed", cause }),
     }).pipe(
       Effect.catchTag("GatewayProbeError", (error) => {
-        // A token that cannot be a header's value is quoted in the complaint about it.
+        // If the token is not a valid header value, the error message quotes it.
         const message = errorMessageWithCause(error).replaceAll(
           context.cliToken.trim() || "[token]",
           "[token]",
@@ -37,7 +40,7 @@ export const layer = Layer.succeed(GatewayConfig, {
     ),
 });
 
-/** Without a probe the gateway was not wanted, or there is no agent to ask for. */
+/** `probe` is undefined if the gateway is not wanted, or if the runtime has no agent. */
 export function byokFallbackPolicyFor(probe: GatewayProbeResult | undefined): ByokFallbackPolicy {
   if (probe?._tag !== "unavailable") return "standard";
   return probe.reason === "gateway_disabled" ? "gateway-disabled" : "gateway-failure";

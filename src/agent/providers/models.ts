@@ -1,4 +1,7 @@
-/** Which model answers a turn of OpenCode: the gateway's, or one of an account that the user has connected. */
+/**
+ * Chooses the model for a turn of OpenCode: the gateway's, or one of an account that the user has
+ * connected.
+ */
 import { Effect, Schema } from "effect";
 import type { LocalAgentResolvedModelSchema } from "../../contract/desktop-contract/local-agent.ts";
 import type { ByokFallbackPolicy, LlmGatewayConfig } from "../records.ts";
@@ -19,7 +22,7 @@ export interface ProviderRuntimeState {
   readonly defaultModels: Readonly<Record<string, string>>;
 }
 
-/** For turns through the gateway, which need not ask. */
+/** Used for turns through the gateway, which do not need the state of other providers. */
 export const emptyProviderState: ProviderRuntimeState = {
   availableProviderIds: new Set(),
   connectedProviderIds: new Set(),
@@ -41,7 +44,7 @@ export function resolveLocalModel(
   return connected ? Effect.succeed(connected) : Effect.fail(modelUnavailableError(policy));
 }
 
-/** Its message tells the user what to do. */
+/** The error's message tells the user what to do. */
 export function modelUnavailableError(policy: ByokFallbackPolicy): LocalAgentModelUnavailableError {
   const message =
     policy === "gateway-disabled"
@@ -72,7 +75,7 @@ function connectedProviderModel({
   return undefined;
 }
 
-/** A model's id can hold slashes of its own. */
+/** Splits at the first slash, since the id of a model can contain slashes too. */
 export function splitModelRef(name: string): { providerId: string; modelId: string } {
   const slash = name.indexOf("/");
   return { providerId: name.slice(0, Math.max(slash, 0)), modelId: name.slice(slash + 1) };

@@ -1,6 +1,7 @@
 /**
- * Whether models come through the product's gateway or from the user's own accounts ("byok"). Nothing
- * here waits, so two runtimes that are created at once cannot both make the first choice.
+ * Decides whether models come through the product's gateway or from the user's own accounts
+ * ("byok"). Everything here is synchronous, so that two runtimes that start at once cannot both
+ * make the first choice.
  */
 import { join } from "node:path";
 import { errorMessage } from "../../base/error-cause.ts";
@@ -18,7 +19,10 @@ export interface ResolvedProviderMode extends Pick<ProviderModeState, "mode" | "
   readonly envOverrideValue?: string;
 }
 
-/** For the settings. It never writes, so before the first runtime it shows "gateway". */
+/**
+ * Returns the mode for the settings page. Never writes, so it returns "gateway" until the first
+ * runtime has chosen.
+ */
 export function getLocalAgentProviderModeState(): ProviderModeState {
   const storedMode = readStore().providerMode;
   const { mode, source } = chosenMode(storedMode) ?? {
@@ -28,7 +32,7 @@ export function getLocalAgentProviderModeState(): ProviderModeState {
   return { mode, source, storedMode };
 }
 
-/** An open chat follows with its next message. */
+/** An open chat uses the new mode from its next message on. */
 export function setLocalAgentProviderMode({
   mode,
 }: {
@@ -38,14 +42,17 @@ export function setLocalAgentProviderMode({
   return getLocalAgentProviderModeState();
 }
 
-/** For a runtime. The very first one keeps a user who has accounts already on these. */
+/**
+ * Returns the mode for a new runtime. The very first runtime chooses "byok" if the user already has
+ * connected accounts.
+ */
 export function resolveProviderMode(): ResolvedProviderMode {
   const { providerMode, hasResolvedFirstRun } = readStore();
   const chosen = chosenMode(providerMode);
   if (chosen) return chosen;
   if (hasResolvedFirstRun) return { mode: "gateway", source: "first-run-resolved" };
   const mode = connectedAccounts().length > 0 ? "byok" : "gateway";
-  writeStore(mode, { flush: false }); // if it is lost, it is chosen again
+  writeStore(mode, { flush: false }); // if the file is lost, the mode is chosen again
   return { mode, source: "first-run-resolved" };
 }
 
@@ -89,7 +96,7 @@ function writeStore(providerMode: ProviderMode, options?: { flush: boolean }): v
   );
 }
 
-/** The user's own, as OpenCode keeps them. */
+/** Returns the providers for which OpenCode has stored an account of the user. */
 export function connectedAccounts(): string[] {
   try {
     const stored = readFileIfPresent(opencodeAuthJsonPath())?.toString().trim();
@@ -97,7 +104,7 @@ export function connectedAccounts(): string[] {
     if (!isObjectRecord(accounts)) return [];
     return ["openai", "anthropic"].filter((id) => isObjectRecord(accounts[id]));
   } catch (error) {
-    // The parser's message quotes the file, and so a key.
+    // The parser's message quotes the file, which contains API keys.
     const reason = error instanceof SyntaxError ? "it is not valid JSON" : errorMessage(error);
     console.warn("[provider-mode-store] Failed to inspect opencode auth.json:", reason);
     return [];

@@ -30,7 +30,7 @@ export function runtimeKey(
   return `${runtimeFamilyKey(context, folder)}::${mode}`;
 }
 
-/** Read anew for every turn: the window can switch it at any time. */
+/** Must be called for every turn, because the page can switch the mode at any time. */
 export function selectRuntimeMode(): RuntimeMode {
   return resolvePiHarnessEnabled(harnessSwitches()) ? "pi" : "opencode";
 }

@@ -104,7 +104,7 @@ it("keeps a fallback, and the agent's tables in it, until the gateway is up agai
   const config = { authToken: "", openaiBaseUrl: "", tier: "shared" } as const;
   probe.mockResolvedValue({ _tag: "available", config });
   const [first, second] = await Promise.all([ensure(), ensure()]);
-  await runPromise(registry.dispose(old)); // a second time, which must not hit its successor
+  await runPromise(registry.dispose(old)); // disposing of it twice must not affect the new runtime
   expect([first === second, isAlive(first), create.mock.calls.length]).toEqual([true, true, 2]);
 });
 

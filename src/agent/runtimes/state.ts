@@ -19,7 +19,7 @@ export function makeServerState(
   };
 }
 
-/** What agents are told of the server. */
+/** Returns the server's address for agents, with a token that opens only a few routes. */
 export function connectionForAgents(state: LocalAgentServerState): ConnectionInfo | null {
   return state.connectionInfo && { ...state.connectionInfo, authToken: state.agentsToken };
 }

@@ -15,7 +15,8 @@ import { startTestServer } from "./testing/test-server.ts";
 
 it("starts once, beside whoever has its port, and leaves nothing at its stop", async () => {
   setUpTestAgentApplication();
-  const other = createServer().on("error", () => {}); // somebody else has the port, which does as well
+  // If another program already has the port, that is fine too.
+  const other = createServer().on("error", () => {});
   onTestFinished(() => void other.close());
   other.listen(4098, "127.0.0.1");
   onTestFinished(stopLocalAgentServer);

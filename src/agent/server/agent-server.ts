@@ -1,6 +1,7 @@
 /**
- * What the main process calls. All operations share one state, which the first of them makes and a stop
- * discards. Its layers build without waiting, because two of the operations answer at once.
+ * The functions that the main process calls. They share one Effect runtime, which the first call
+ * creates and a stop disposes of. Its layers are built synchronously, because two of the functions
+ * return a result at once.
  */
 import { Cause, Effect, Exit, Layer, ManagedRuntime } from "effect";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
@@ -18,14 +19,14 @@ let current: ManagedRuntime.ManagedRuntime<Services, never> | undefined;
 export const startLocalAgentServer = (config: LocalAgentServerConfig) =>
   run((boundary) => boundary.start(config));
 
-/** Turns that still run are saved as interrupted; then the port closes and all runtimes end. */
+/** Saves running turns as interrupted. Then closes the port and ends all agent runtimes. */
 export async function stopLocalAgentServer(): Promise<void> {
   const stopped = current;
   current = undefined;
   await stopped?.dispose();
 }
 
-/** The page asks whenever it opens a chat. */
+/** The page calls this whenever it opens a chat, so a spare runtime is prepared for the chat. */
 export const getLocalAgentConnectionInfoForRenderer = () =>
   runAtOnce(({ operations }) => Effect.tap(operations.connectionInfo, operations.expectChat));
 
@@ -75,7 +76,9 @@ function traced<Input, A, E>(
 
 type Work<A, E> = (boundary: LocalAgentBoundary) => Effect.Effect<A, E>;
 
-/** Both fail with the error itself, whose message is meant for the page. */
+/**
+ * `run` and `runAtOnce` fail with the original error, because its message is meant for the page.
+ */
 function run<A, E>(work: Work<A, E>): Promise<A> {
   return runPromise(inProcess(Effect.flatMap(LocalAgentBoundary, work)));
 }

@@ -1,4 +1,6 @@
-/** Starts and stops the listening server, one at a time. The end of its own scope stops it too. */
+/**
+ * Starts the loopback server, and stops it together with its turns when the service's scope closes.
+ */
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer";
 import { Effect, Exit, Scope } from "effect";
 import { listenOnLoopback } from "./listener.ts";
@@ -27,7 +29,7 @@ export class LocalAgentBoundary extends Effect.Service<LocalAgentBoundary>()(
         Effect.provideService(LocalAgentOperations, operations),
       );
 
-      /** A server that runs keeps its token. */
+      /** If the server is already running, it keeps its token. */
       const start = Effect.fnUntraced(function* ({ authToken }: LocalAgentServerConfig) {
         if (serverScope !== undefined) return yield* operations.connectionInfo;
         if (!authToken) {
@@ -43,7 +45,8 @@ export class LocalAgentBoundary extends Effect.Service<LocalAgentBoundary>()(
         return yield* operations.connectionInfo;
       }, oneAtATime);
 
-      // The turns end first. One that loses its runtime would end by itself, and be saved as failed.
+      // Ends the turns first. A turn that loses its runtime would be saved as failed, not as
+      // interrupted.
       yield* Effect.addFinalizer(() =>
         oneAtATime(
           Effect.gen(function* () {

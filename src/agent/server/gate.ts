@@ -1,4 +1,7 @@
-/** Stands before every route: a stranger is refused before it can learn which paths exist. */
+/**
+ * Checks the origin and the token of each request before its route, so that an unauthorised caller
+ * cannot even learn which paths exist.
+ */
 import { timingSafeEqual } from "node:crypto";
 import { HttpServerRequest, HttpServerResponse } from "@effect/platform";
 import { Effect } from "effect";
@@ -11,7 +14,10 @@ const PREFLIGHT_HEADERS = {
   "Access-Control-Max-Age": "86400",
 };
 
-/** All that an agent's `kelto` tool asks for. With a chat of its own a command would leave its sandbox. */
+/**
+ * The only routes that an agent's `kelto` tool needs. A command that could start a chat would
+ * escape its sandbox.
+ */
 const ROUTES_OF_AGENTS = ["GET /ping", "POST /dcp/plugin/execute"];
 
 /** A request without an origin comes from a program on this machine and needs only a token. */

@@ -1,4 +1,4 @@
-/** The server's port on loopback. */
+/** Opens and closes the server's port on loopback. */
 import { once } from "node:events";
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -9,7 +9,10 @@ import { attempt } from "../runtimes/failures.ts";
 const HOST = "127.0.0.1";
 const PREFERRED_PORT = 4098;
 
-/** Gives the base URL. The end of the scope cuts all connections: a server would wait for them otherwise. */
+/**
+ * Returns the base URL. All connections are cut when the scope closes, because the server would
+ * wait for them.
+ */
 export const listenOnLoopback = Effect.fnUntraced(function* (handler: RequestListener) {
   const server = yield* Effect.acquireRelease(
     listen(handler, PREFERRED_PORT).pipe(

@@ -31,7 +31,7 @@ describe("the gate", () => {
       ["GET /nothing", PRODUCT, BEARER, 404],
       ["GET /stream?turnId=unknown", PRODUCT, BEARER, 204],
       ["GET /ping", null, agents, 200],
-      ["POST /dcp/plugin/execute", null, agents, 500], // it has no body
+      ["POST /dcp/plugin/execute", null, agents, 500], // the request has no body
       ["POST /stream", null, agents, 401],
       ["GET /stream?turnId=unknown", null, agents, 401],
       ["GET /ping/../stream?turnId=unknown", null, agents, 401],
@@ -68,7 +68,8 @@ describe("bad input", () => {
     const json = JSON.stringify;
     const cases = [
       ["/stream", '{"cliToken": cli-secret', 500, /^$/],
-      ["/stream", "null", 500, /^{"error":"[^"\\]*Missing localAgentContext[^"\\]*"}$/], // one line
+      // The error is a single line.
+      ["/stream", "null", 500, /^{"error":"[^"\\]*Missing localAgentContext[^"\\]*"}$/],
       ["/stream", json({ turnId: "m1", messages: [] }), 500, /Missing localAgentContext/],
       [
         "/stream",

@@ -1,4 +1,4 @@
-/** The skills that an agent could use, and those of them that it is given. */
+/** Lists the skills that are available to an agent, and selects the ones that it gets. */
 import {
   automationSkillIds,
   coreSkillIds,
@@ -18,7 +18,10 @@ import { parseSkillMentions } from "./skill-mentions.ts";
 
 type Availability = Partial<CliSkillAvailability>;
 
-/** Built-in skills, then integrations, then custom skills; the user's replaces the organisation's. */
+/**
+ * Lists built-in skills, then integrations, then custom skills. A user's custom skill replaces the
+ * organisation's with the same id.
+ */
 export function buildSkillCatalog(
   sources: {
     readonly activeIntegrations?: Availability | undefined;
@@ -38,7 +41,7 @@ export function buildSkillCatalog(
   ];
 }
 
-/** Only what the preset or the chat names is checked against the available skills. */
+/** Skills that the preset or the chat asks for are only included if they are available. */
 export function selectEnabledSkills(input: {
   readonly availableSkills: readonly { readonly id: string }[];
   readonly customSkills: readonly { readonly id: string }[];
@@ -68,7 +71,10 @@ export function activeIntegrationSkillIds(availability: Availability = {}): stri
 /** Unlike the catalogue, this has Slack before Notion. */
 const ENABLING_ORDER = ["lark", "looker", "metabase", "slack", "notion", "kelto-org-email"];
 
-/** The automation skill is not among them: only a preset's mention enables it. */
+/**
+ * The automation skill is not included, because only a mention in the preset or the chat enables
+ * it.
+ */
 export function enabledBuiltInSkillIds(availability: Availability): string[] {
   const activeIds = activeIntegrationSkillIds(availability);
   return [...coreSkillIds, ...ENABLING_ORDER.filter((id) => activeIds.includes(id))];

@@ -1,11 +1,11 @@
-/** What a skill is called and what it is for. */
+/** The names and descriptions of skills. */
 import {
   skillDisplayNames,
   skillIdAliases,
   type BuiltInSkillId,
 } from "../../agent-rpc/built-in-skills.ts";
 
-/** The current id for a retired one; any other id as it is. */
+/** Returns the current id for a retired one, and any other id unchanged. */
 export function resolveSkillAlias(id: string): string {
   return skillIdAliases.get(id) ?? id;
 }

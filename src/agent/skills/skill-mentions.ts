@@ -1,4 +1,4 @@
-/** Skills that a text asks for by writing `$skill-id`. What stands in code is never a mention. */
+/** Finds the skills that a text mentions as `$skill-id`. Markdown code is ignored. */
 import type { SkillMention } from "../../agent-rpc/built-in-skills.ts";
 import { resolveSkillAlias, skillDisplayName } from "./skill-descriptions.ts";
 
@@ -6,7 +6,7 @@ import { resolveSkillAlias, skillDisplayName } from "./skill-descriptions.ts";
 const MENTION = /(?<![\w-])\$[a-z0-9][a-z0-9-]{0,63}(?![\w-]|\.[A-Za-z0-9-])/g;
 const CODE_SPAN = /(```[\s\S]*?```|~~~[\s\S]*?~~~|`[^`\n]*`)/g;
 
-/** Each skill once, under its current id, in the order of first mention. */
+/** Returns each mentioned skill once, with its current id, in the order of the first mentions. */
 export function parseSkillMentions(
   texts: string | undefined | readonly (string | null | undefined)[],
 ): SkillMention[] {
@@ -20,7 +20,7 @@ export function parseSkillMentions(
 /** Presets saved long ago still ask for the e-mail skill by its retired id. */
 export function rewriteLegacySkillMentions(text: string): string {
   const rewrite = (mention: string) => (mention === "$kelto-email" ? "$kelto-org-email" : mention);
-  // Splitting keeps the code spans, as every second piece.
+  // The split pieces include the code spans, which are every second piece.
   return text
     .split(CODE_SPAN)
     .map((piece, index) => (index % 2 === 0 ? piece.replace(MENTION, rewrite) : piece))

@@ -1,4 +1,7 @@
-/** The `kelto` on an agent's PATH: a script that loads the newest variables and runs the product's tool. */
+/**
+ * Creates the `kelto` command on an agent's PATH: a script that loads the newest variables and runs
+ * the product's tool.
+ */
 import { chmod, mkdir, open, writeFile } from "node:fs/promises";
 import { delimiter, extname, join } from "node:path";
 import { agentApplication } from "../application.ts";
@@ -8,7 +11,7 @@ export const keltoFolderOf = (workDir: string) => join(workDir, ".local-bin");
 
 const FALLBACK = ["echo 'kelto CLI unavailable in this desktop build' >&2", "exit 1"];
 
-/** Gives the wrapper's folder. Without a tool the wrapper says so and fails. */
+/** Returns the wrapper's folder. If the tool is missing, the wrapper prints an error and fails. */
 export async function createKeltoCliWrapper(
   workDir: string,
   envFilePath: string,

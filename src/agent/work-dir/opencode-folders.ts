@@ -1,6 +1,6 @@
 /**
- * Keeps the application's OpenCode apart from one that the user has: folders of its own below the user
- * data, and none of the user's keys.
+ * Separates the application's OpenCode from the user's own: it has its own folders below the user
+ * data, and gets none of the user's API keys.
  */
 import { existsSync } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
@@ -23,9 +23,9 @@ export const xdgFolders = (root: string) => ({
 });
 
 /**
- * OpenCode keeps long results of commands for a week. Under earlier versions of the application it also kept
- * all chats there, and their commands in its log; today's log tells only of failures. Never fails: the next
- * call goes on where this one ended.
+ * Deletes long results of commands, which OpenCode would keep for a week. Also deletes the chats
+ * and logs of earlier versions of the application. A current log only has errors, so it stays.
+ * Never fails: the next call deletes what is left.
  */
 export async function removeOldOpencodeData(): Promise<void> {
   const folder = dirname(opencodeAuthJsonPath());
@@ -39,7 +39,7 @@ export async function removeOldOpencodeData(): Promise<void> {
   }
 }
 
-/** The keys are empty rather than absent, so that they win over inherited ones. */
+/** The API keys are empty, not absent, so that they override inherited ones. */
 export async function buildOpencodeIsolationEnv() {
   const root = isolatedOpencodeRoot();
   const folders = xdgFolders(root);
@@ -54,7 +54,10 @@ export async function buildOpencodeIsolationEnv() {
   return { ...folders, OPENAI_API_KEY: "", ANTHROPIC_API_KEY: "" };
 }
 
-/** Developers start with the accounts of their own OpenCode. An existing store is never overwritten. */
+/**
+ * In development builds, copies the accounts of the developer's own OpenCode. Never overwrites
+ * existing accounts.
+ */
 export async function copyDevOpencodeAuth(): Promise<void> {
   const from = join(homedir(), ".local", "share", "opencode", "auth.json");
   const to = opencodeAuthJsonPath();

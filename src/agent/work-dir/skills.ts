@@ -1,4 +1,7 @@
-/** The skills in a work directory: links to those that ship with the application, folders for custom ones. */
+/**
+ * Puts skills into a work directory: as symlinks if they ship with the application, as folders if
+ * they are custom.
+ */
 import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -18,11 +21,11 @@ const CUSTOM_SKILL_MARKER = ".halvex-custom-skill";
 export const skillsTargetOf = (workDir: string) => join(workDir, ".opencode", "skills");
 const piSkillsPathOf = (workDir: string) => join(workDir, ".pi", "skills");
 
-/** In place of those of an earlier call. What the agent itself has put there stays. */
+/** Replaces the skills of an earlier call. Skills that the agent itself has put there stay. */
 export async function placeSkills(
   workDir: string,
   skills: {
-    /** Custom ones are among them. */
+    /** The ids of all enabled skills, including custom ones. */
     readonly enabledSkills: readonly string[];
     readonly customSkills: readonly CustomSkill[];
   },
@@ -78,7 +81,7 @@ async function linkEnabledSkills(skillsTarget: string, enabled: readonly string[
   }
 }
 
-/** A shipped skill of the same name stays. */
+/** Skips a custom skill if a shipped skill has the same name. */
 async function writeCustomSkills(
   skillsTarget: string,
   skills: readonly CustomSkill[],
@@ -126,7 +129,7 @@ async function linkSelected(
 ): Promise<number> {
   const shipped = await readdir(source);
   let linked = 0;
-  // Only names of the source's own entries pass, so none of them leads out of either folder.
+  // Only names of entries in `source` are accepted, so no id can lead out of either folder.
   for (const id of ids.filter((wanted) => shipped.includes(wanted))) {
     const [skillSource, skillTarget] = [join(source, id), join(target, id)];
     try {
@@ -162,7 +165,10 @@ function docsSkillFiles(skillsTarget: string) {
   };
 }
 
-/** An id comes from outside. One level deeper it would lead through a link into a shipped skill. */
+/**
+ * Returns the folder for a custom skill. Its id comes from outside, so the folder must lie directly
+ * in `skillsTarget`. One level deeper, it could lead through a symlink into a shipped skill.
+ */
 function entryOf(skillsTarget: string, id: string): string | undefined {
   const folder = join(skillsTarget, id);
   if (isInsideDirectory(folder, skillsTarget) && dirname(folder) === skillsTarget) return folder;

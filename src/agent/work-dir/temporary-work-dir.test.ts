@@ -5,7 +5,7 @@ import { dirname, join, relative } from "node:path";
 import { expect, it, vi } from "vitest";
 import { setUpTestAgentApplication } from "../runtimes/testing/test-agent-application.ts";
 
-/** As after a start. */
+/** Loads the module anew, as after a start of the application. */
 function startAnew() {
   vi.resetModules();
   return import("./temporary-work-dir.ts");

@@ -1,4 +1,7 @@
-/** The event that started an automation can be large, so the agent gets it as a file. */
+/**
+ * Writes the event that started an automation into a file for the agent, because the event can be
+ * large.
+ */
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Schema } from "effect";
@@ -14,7 +17,7 @@ export class GetTriggerEventRpcError extends Schema.TaggedError<GetTriggerEventR
 
 const FETCH_LIMIT_MS = 15_000;
 
-/** The variables that lead to the file; none when no event started the agent. */
+/** Returns variables with the file's path and size, or none if no event started the agent. */
 export async function resolveTriggerContextEnv(
   workDir: string,
   context: LocalAgentContext,

@@ -66,7 +66,7 @@ export class WorkDirContext {
     mkdirSync(this.absoluteDir, { recursive: true });
   }
 
-  /** Empty when the folder cannot be read. */
+  /** Returns no files if the folder cannot be read. */
   listFiles(): Promise<string[]> {
     return readdir(this.absoluteDir).catch(() => []);
   }
@@ -113,7 +113,7 @@ export class WorkDirContext {
   }
 }
 
-/** Where the command-line tool remembers the nodes of an agent. */
+/** The file in which the `kelto` tool stores an agent's nodes. */
 export function dagCachePath(workDir: string | WorkDirContext, agentId: string): string {
   return stableWorkFilePath(workDir.toString(), `dag-${agentId}`, ".json");
 }

@@ -1,4 +1,7 @@
-/** How Pi is told to use its Claude bridge: settings, arguments, variables and the bridge's own file. */
+/**
+ * Makes Pi use its Claude bridge: command-line arguments, environment variables and the bridge's
+ * settings.
+ */
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { DEFAULT_CLAUDE_BRIDGE_MODEL } from "../claude-models.ts";
@@ -7,7 +10,7 @@ import type { ClaudeAuthMode } from "./credentials.ts";
 
 export interface PiBridgeSettings {
   readonly dataDirBase: string;
-  /** Without one the bridge takes the executable of its own packages. */
+  /** If undefined, the bridge uses the Claude executable of its own packages. */
   readonly claudeExecutablePath: string | undefined;
   readonly bridgeEntryPath: string | undefined;
   readonly sandboxRuntimeEntryPath: string | undefined;
@@ -35,7 +38,7 @@ interface BridgeLaunchInput {
   readonly bridgeEntryPath: string;
   readonly agentDir: string;
   readonly temporary: string;
-  /** Where Claude unpacks its own. */
+  /** Folder where Claude Code unpacks its libraries. */
   readonly libraries?: string | undefined;
   readonly claudeConfigDir?: string | undefined;
   readonly model?: string | undefined;
@@ -46,38 +49,46 @@ interface BridgeLaunchInput {
   readonly debugLogPath?: string | undefined;
 }
 
-/** By itself Claude would wait for ever for the rest of an answer whose connection is lost. */
+/**
+ * Without these variables, Claude Code waits forever for the rest of an answer after a lost
+ * connection.
+ */
 const AFTER_LOST_CONNECTION = {
-  CLAUDE_ENABLE_STREAM_WATCHDOG: "1", // fails after five minutes without a piece, and Pi asks again
-  API_TIMEOUT_MS: "300000", // as long for the first piece
-  // Claude would ask for the answer as a whole instead, which the bridge does not pass on.
+  CLAUDE_ENABLE_STREAM_WATCHDOG: "1", // fails after five minutes without new text, and Pi retries
+  API_TIMEOUT_MS: "300000", // the same limit for the first text
+  // Otherwise Claude Code retries without streaming, and the bridge does not pass on such answers.
   CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
 };
 
-/** Claude would tell the model to keep a memory in a folder that it may not write. */
+/** Otherwise Claude Code tells the model to save memories in a folder where it may not write. */
 const WITHOUT_MEMORY = { CLAUDE_CODE_DISABLE_AUTO_MEMORY: "1" };
 
-/** Pi and Claude run unconfined, and must not be led by what the agent can write. */
+/**
+ * Pi and Claude Code run outside the sandbox, so files that the agent can write must not control
+ * them.
+ */
 const OUTSIDE_THE_SANDBOX = {
-  // `git status` runs the programs that a repository names, also one that the agent has just made.
+  // Stops Claude Code from running `git status`, which runs programs that a repository's settings
+  // name. The agent could have made that repository.
   CLAUDE_CODE_DISABLE_GIT_INSTRUCTIONS: "1",
-  // These two read any file of the user to the model: through links, and for "@path" in a prompt.
+  // These two features can send any file of the user to the model: through symlinks, and for
+  // "@path" in a prompt.
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",
   CLAUDE_CODE_DISABLE_ATTACHMENTS: "1",
-  // Pi would keep its compiled extensions, our guards among them, in the temporary folder.
+  // Otherwise Pi caches its compiled extensions, including our guards, in the temporary folder.
   JITI_FS_CACHE: "false",
 };
 
 export function buildPiBridgeLaunch(input: BridgeLaunchInput) {
   const { piBin, cwd, agentDir, debugLogPath, plan, claudeExecutablePath } = input;
   const { model = DEFAULT_CLAUDE_BRIDGE_MODEL, authMode = "subscription" } = input;
-  // A variable without a value does not reach the process, so inherited ones are removed by it.
+  // Variables that are undefined here are not passed on, even if they were inherited.
   const env = {
     ...input.baseEnv,
     ...AFTER_LOST_CONNECTION,
     ...WITHOUT_MEMORY,
     ...OUTSIDE_THE_SANDBOX,
-    CLAUDE_CODE_TMPDIR: input.temporary, // the sandbox's commands get it as theirs
+    CLAUDE_CODE_TMPDIR: input.temporary, // also the temporary folder of sandboxed commands
     BUN_TMPDIR: input.libraries,
     PI_CODING_AGENT_DIR: agentDir,
     ...(debugLogPath && { CLAUDE_BRIDGE_DEBUG: "1", CLAUDE_BRIDGE_DEBUG_PATH: debugLogPath }),
@@ -107,7 +118,7 @@ const ANTHROPIC_CREDENTIALS = [
   "ANTHROPIC_OAUTH_TOKEN",
 ];
 
-/** Claude would prefer a key to the subscription, and bill it. */
+/** Removes API keys, because Claude Code would use and bill them instead of the subscription. */
 function scrubAnthropicCredentials(
   env: NodeJS.ProcessEnv,
   authMode: ClaudeAuthMode,

@@ -1,4 +1,7 @@
-/** The sign-in to a Claude subscription. The user does it with Claude's own command line; we only look. */
+/**
+ * Connects a Claude subscription. The user signs in with Claude's own command line, and we only
+ * check the result.
+ */
 import { Effect, Layer } from "effect";
 import { ProviderAuth, ProviderAuthError, type ProviderAuthState } from "../harness-contract.ts";
 import { ClaudeCredStore } from "./credentials.ts";
@@ -6,7 +9,7 @@ import { ClaudeCredStore } from "./credentials.ts";
 const CLAUDE_PROVIDERS = ["anthropic", "claude", "claude-bridge"];
 const STATES = { present: "connected", expired: "expired", absent: "disconnected" } as const;
 
-/** `webOrigin` is that of Claude's web application. */
+/** `webOrigin` is the origin of Claude's web application. */
 export const claudeSignInLayer = (webOrigin = "https://claude.ai") =>
   Layer.effect(
     ProviderAuth,

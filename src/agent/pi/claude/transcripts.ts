@@ -1,6 +1,7 @@
 /**
- * Claude keeps what was said in a folder for a month, in one of its own that has the first one's path as its
- * name. What was said in a work directory goes with that. Chats in a repository stay, beside the user's own.
+ * Deletes Claude Code's transcripts of chats in our work directories. Claude Code keeps transcripts
+ * for a month, in one folder per working folder, named after its path. Transcripts of chats in a
+ * repository are kept, like the user's own.
  */
 import { readdir, rm } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -19,7 +20,9 @@ export async function removeTranscripts(workDir: string): Promise<void> {
   }
 }
 
-/** Those of processes that were killed, and of earlier versions. Never fails. */
+/**
+ * Deletes the transcripts that killed processes and earlier versions have left behind. Never fails.
+ */
 export async function removeAbandonedTranscripts(): Promise<void> {
   const names = await readdir(projectsFolder()).catch(() => []);
   const prefixes = names.map((name) => /^.*-kelto-local-agent-.*?(?=\d+-\w{6}$)/.exec(name)?.[0]);

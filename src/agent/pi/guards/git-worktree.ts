@@ -1,4 +1,7 @@
-/** A linked worktree keeps its git data outside its own folder, and git must reach it from the sandbox. */
+/**
+ * Finds the git data of linked worktrees. It lies outside their own folders, and git must reach it
+ * from the sandbox.
+ */
 import { globSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
@@ -6,8 +9,9 @@ import { readPlainFile } from "../../../base/read-plain-file.ts";
 import { realPath } from "../../../base/real-path.ts";
 
 /**
- * The common git directory and the worktree's own, or nothing. The file `.git` can name any folder, so
- * it counts only when that folder is laid out as git does it and points back.
+ * Returns the repository's common git directory and the worktree's own, or nothing if `cwd` is not
+ * a linked worktree. The file `.git` can name any folder. So that folder must have git's layout and
+ * point back to the worktree.
  */
 export function detectGitWorktreeMetadata(cwd: string): string[] {
   try {
@@ -31,8 +35,9 @@ export function detectGitWorktreeMetadata(cwd: string): string[] {
 }
 
 /**
- * The data of those worktrees of a repository that lie outside the agent's folders. It says where git
- * finds their settings, and git in the sandbox, which cannot see them, would prune it.
+ * Returns the git data of a repository's linked worktrees that lie outside the agent's folders.
+ * Commands must not change this data, because it tells git where to find the settings of a
+ * worktree. And git in the sandbox would delete it, because it cannot see the worktree.
  */
 export function foreignWorktreeData(gitDir: string, writable: readonly string[]): string[] {
   return globSync("worktrees/*/gitdir", { cwd: gitDir }).flatMap((name) => {

@@ -1,4 +1,7 @@
-/** The one decision on which files the agent's file tools may touch. It is made on real paths. */
+/**
+ * Decides which files the agent's file tools may read and write. The checks use real paths, in
+ * which symlinks are resolved.
+ */
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { realPath } from "../../../base/real-path.ts";
 import type { PermissionRule } from "../../work-dir/permission-rules.ts";
@@ -9,11 +12,14 @@ export interface GuardedWorkspace {
   readonly rules: readonly PermissionRule[];
   readonly readOnly: readonly string[];
   readonly workDirs: WorkDirs;
-  /** The agent's skills are links into this folder, so it may be read. */
+  /** The agent's skills are symlinks into this folder, so the agent may read it. */
   readonly skillsSource?: string | undefined;
 }
 
-/** The rules allow the whole temporary folder, but of the work directories there a chat gets only its own. */
+/**
+ * The permission rules allow the whole temporary folder, which holds the work directories of all
+ * chats. A chat may only use its own.
+ */
 export interface WorkDirs {
   readonly all: string;
   readonly own: string | undefined;
@@ -23,7 +29,7 @@ export type FileAccess =
   | { readonly allowed: true; readonly realPath: string }
   | { readonly allowed: false; readonly reason: string };
 
-/** The tool must go on with the real path: that is the file that was judged. */
+/** The tool must then open `realPath`, because only that path was checked. */
 export function judgeFileAccess(
   { cwd, rules, readOnly, workDirs, skillsSource }: GuardedWorkspace,
   target: string,
@@ -62,7 +68,10 @@ export function decideExternalDirectoryAccess(
   return rule?.action === "allow" ? "allow" : "deny";
 }
 
-/** "**" stands for anything and "*" for anything but "/". All other characters stand for themselves. */
+/**
+ * "**" matches any text, and "*" any text without "/". A pattern that is only "*" matches every
+ * path.
+ */
 function matches(pattern: string, path: string): boolean {
   if (pattern === "*") return true;
   const source = pattern.replace(/\*\*?|[\\^$.+?()[\]{}|]/g, (sign) =>

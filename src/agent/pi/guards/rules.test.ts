@@ -15,7 +15,7 @@ import { readOnlyPlaces } from "./read-only-places.ts";
 import { buildSandboxPolicy } from "./sandbox-policy.ts";
 import { secretVariables } from "./secret-variables.ts";
 
-/** Each like "allow /data/*". */
+/** Makes permission rules from texts like "allow /data/*". */
 const rulesOf = (...texts: string[]) =>
   texts.map((text) => {
     const [action, pattern] = text.split(" ");

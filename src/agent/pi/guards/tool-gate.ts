@@ -1,10 +1,16 @@
-/** Runs inside Pi, for its Claude bridge: Claude's own tools obey the same rules as Pi's. */
+/**
+ * Runs inside Pi, where the Claude bridge calls it. It applies the rules of Pi's file tools to
+ * Claude's built-in tools.
+ */
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import { isPlainRecord } from "../../../base/untyped-values.ts";
 import { type GuardedWorkspace, judgeFileAccess } from "./path-access.ts";
 
-/** Under it the bridge offers Pi's tools, which have their own guards. */
+/**
+ * Names of Pi's tools start like this when the bridge offers them to Claude. They have their own
+ * guards.
+ */
 const MCP_PREFIX = "mcp__custom-tools__";
 
 const PATH_TOOLS = new Map<string, { key: string; required: boolean; use: "read" | "write" }>([

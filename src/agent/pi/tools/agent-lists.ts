@@ -1,6 +1,7 @@
 /**
- * What the two tools share: the agent's lists in the cloud, read and saved whole. They run inside Pi,
- * outside the sandbox, and take the credentials from its environment at each call.
+ * Reads and saves the agent's lists in the cloud, for the tools for todos and assumptions. The
+ * tools run inside Pi, outside the sandbox, and read the credentials from Pi's environment at each
+ * call.
  */
 import { postRpcRequest } from "../../../agent-rpc/envelope.ts";
 import { isPlainRecord } from "../../../base/untyped-values.ts";
@@ -20,8 +21,8 @@ export function readAgentCredentials(env: NodeJS.ProcessEnv) {
 }
 
 /**
- * `envFile` holds the newest message's token. `failureText` gets the reply that holds no success, or
- * nothing when there was none.
+ * Returns a function that calls the cloud. `envFile` holds the token of the newest message.
+ * `failureText` gets the reply of a failed call, or undefined if there was none.
  */
 export function agentRpcCaller(
   toolName: string,
@@ -54,7 +55,7 @@ export function oneOf<Word>(words: readonly Word[], value: unknown): Word | unde
   return words.find((word) => word === value);
 }
 
-/** When a stored entry was written, as far as it says so. */
+/** Returns when a stored entry was written. Missing fields get default values. */
 export function timeOf({ timestamp, turnIndex }: Fields, now: string) {
   return {
     timestamp: typeof timestamp === "string" ? timestamp : now,
@@ -62,7 +63,7 @@ export function timeOf({ timestamp, turnIndex }: Fields, now: string) {
   };
 }
 
-/** All parameters are texts, and only `action` is required. */
+/** Builds a JSON Schema in which all parameters are strings, and only `action` is required. */
 export function toolParameters(
   parameters: Readonly<Record<string, { description: string; enum?: readonly string[] }>>,
 ) {

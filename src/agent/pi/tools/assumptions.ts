@@ -1,4 +1,7 @@
-/** The tool with which the agent shows its assumptions beside the chat. A failure fails the call. */
+/**
+ * The tool with which the agent shows its assumptions beside the chat. If a request to the cloud
+ * fails, the tool call fails.
+ */
 import { randomUUID } from "node:crypto";
 import type { AgentAssumption } from "../../../agent-rpc/records/todos.ts";
 import { rpcExitFailureText } from "../../../agent-rpc/reply.ts";

@@ -1,4 +1,7 @@
-/** The tool with which the agent keeps its task list in the chat. A failure is an answer, and the call succeeds. */
+/**
+ * The tool with which the agent keeps its task list in the chat. If a request to the cloud fails,
+ * the tool call succeeds, and its result contains the error.
+ */
 import { randomUUID } from "node:crypto";
 import type { AgentTodo } from "../../../agent-rpc/records/todos.ts";
 import { errorMessage } from "../../../base/error-cause.ts";

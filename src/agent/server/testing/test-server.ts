@@ -67,7 +67,7 @@ export async function startTestServer(host: Partial<AgentApplication> = {}) {
     serverUrl: cloud.url,
     cliToken: "cli-secret",
   };
-  // The next test's server gets the same port, so no connection is kept.
+  // Closes each connection, because the next test's server gets the same port.
   const send = (
     path: string,
     init: Omit<RequestInit, "headers"> & { headers?: Record<string, string> } = {},
@@ -83,12 +83,12 @@ export async function startTestServer(host: Partial<AgentApplication> = {}) {
     });
     return send("/stream", { method: "POST", body, ...init });
   };
-  /** Waits for it. */
+  /** Waits for the model call with this index, and returns it. */
   const modelCall = async (index = 0) => {
     await expect.poll(() => script.calls.length).toBeGreaterThan(index);
     return script.calls[index]!;
   };
-  /** `answer` ends after the turn's last save. */
+  /** `answer` resolves after the turn's last save. */
   const startTurn = async (fields: object = {}) => {
     const index = script.calls.length;
     const response = await post(fields);
@@ -108,7 +108,7 @@ export async function startTestServer(host: Partial<AgentApplication> = {}) {
     startTurn,
     stop,
     stopTurn: () => runtime.runPromise(operations.stopStream(context)),
-    /** Waits until the turn has said it. */
+    /** Waits until the turn's answer contains the text. */
     said: (text: string) =>
       expect.poll(() => operations.streamEntry("m1")?.chunks.join("")).toContain(text),
   };
@@ -144,7 +144,7 @@ async function startCloud() {
     got,
     forget: () => void calls.splice(0),
     statuses: () => got("UpdateAgentStatus", "UpdateAgentStatusAndSaveMessages"),
-    /** Leaves these calls unanswered until the result is called. */
+    /** Leaves calls of this operation unanswered until the returned function is called. */
     hold(operation: Operation) {
       const { promise, resolve } = Promise.withResolvers<void>();
       held.set(operation, promise);
