@@ -65,7 +65,7 @@ it.effect("lists only the ways to sign in that the settings can show", () =>
   }).pipe(withClient({ provider: { auth } })),
 );
 
-it.effect("signs in with the visible inputs only, and recycles the runtime afterwards", () => {
+it.effect("signs in with the visible inputs only, and replaces the runtime afterwards", () => {
   const started = { url: "https://sign-in.example", method: "auto", instructions: "Go" };
   const authorize = vi.fn<Call>(async () => ({ data: started }));
   const callback = vi.fn<Call>(async () => ({ data: true }));
@@ -106,7 +106,7 @@ it.effect.each([
     operation: setProviderApiKey({ providerId: "openai", apiKey: ' sk-"1" ' }),
     message: 'Failed to set provider auth: {"refused":"[REDACTED]"}',
   },
-])("fails with: $message", ({ operation, message }) =>
+])("a request about an account fails with: $message", ({ operation, message }) =>
   Effect.gen(function* () {
     const failure = yield* Effect.flip(
       Effect.asVoid<unknown, { message: string }, LocalAgentRuntimeRegistry>(operation),
@@ -124,7 +124,7 @@ it.effect.each([
   ),
 );
 
-it.effect("gives up on a removal that hangs", () => {
+it.effect("times out if OpenCode does not finish removing an account", () => {
   const remove = vi.fn<Call>(() => new Promise(() => {}));
   return Effect.gen(function* () {
     const removal = yield* Effect.fork(Effect.flip(removeProviderAuth("openai")));

@@ -14,18 +14,42 @@ const step = (sequence: number, investigationId = "6f9619ff-8b86-4d11-b42d-00c04
 });
 
 it.each([
-  { rule: "explicit replaces", sent: [ofProject, other, explicit], kept: [explicit, other] },
-  { rule: "explicit stays", sent: [explicit, ofProject], kept: [explicit] },
-  { rule: "ids count across types", sent: [metric, explicit], kept: [metric] },
-  { rule: "only a dataset replaces", sent: [ofProject, metric], kept: [ofProject] },
-  { rule: "each step once", sent: [step(1), step(2), step(1)], kept: [step(1), step(2)] },
-  { rule: "damaged steps", sent: [step(0), step(1, "no-uuid"), step(1)], kept: [step(0), step(1)] },
-  { rule: "no id, no item", sent: [null, 7, {}, { id: 7 }, other], kept: [other] },
-])("$rule", ({ sent, kept }) => {
+  {
+    rule: "a dataset replaces the same one from a project",
+    sent: [ofProject, other, explicit],
+    kept: [explicit, other],
+  },
+  {
+    rule: "a dataset from a project does not replace the same one",
+    sent: [explicit, ofProject],
+    kept: [explicit],
+  },
+  {
+    rule: "items of different types with one id are duplicates",
+    sent: [metric, explicit],
+    kept: [metric],
+  },
+  {
+    rule: "an item of another type does not replace a dataset",
+    sent: [ofProject, metric],
+    kept: [ofProject],
+  },
+  {
+    rule: "each step of an investigation is kept once",
+    sent: [step(1), step(2), step(1)],
+    kept: [step(1), step(2)],
+  },
+  {
+    rule: "damaged steps with one id are duplicates",
+    sent: [step(0), step(1, "no-uuid"), step(1)],
+    kept: [step(0), step(1)],
+  },
+  { rule: "items without an id are ignored", sent: [null, 7, {}, { id: 7 }, other], kept: [other] },
+])("when attached items are collected, $rule", ({ sent, kept }) => {
   expect(collectContextItems(sent.map((item) => message(item)))).toEqual(kept);
 });
 
-it("takes nothing from viewed pages and damaged messages", () => {
+it("ignores the items of open pages, and damaged messages", () => {
   const viewed = { type: "data-viewing-context", data: { pathname: "/", items: [explicit] } };
   const parts = [viewed, null, { type: "data-context" }, { type: "data-context", data: {} }];
   expect(collectContextItems([null, { parts: "x" }, { parts }])).toEqual([]);

@@ -52,7 +52,7 @@ async function setUp() {
   return { add, close, lost, root, quit, preload };
 }
 
-it("ends the tool with all that it has started when the application closes", async () => {
+it("kills the tool and its child processes when the application closes", async () => {
   const { add, root, quit, preload } = await setUp();
   writeFiles(root, { ".local-bin/kelto": KELTO });
   const source = { connectorId: "csv-file", sourceKey: "local", runner: "desktop" } as const;
@@ -64,7 +64,7 @@ it("ends the tool with all that it has started when the application closes", asy
   await expect.poll(() => isProcessAlive(child())).toBe(false);
 });
 
-it("loads each local CSV dataset once, fails one at a time, and tells nobody where the files lie", async () => {
+it("loads each local CSV dataset once, goes on after a failure, and reveals no file paths", async () => {
   const { add, close, lost, root, preload: load } = await setUp();
   const input = {
     hasHeaders: false,

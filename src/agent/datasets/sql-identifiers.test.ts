@@ -6,7 +6,7 @@ import {
   sanitizeIdentifierChars,
 } from "./sql-identifiers.ts";
 
-it("tells safe names from those that could change a statement", () => {
+it("accepts only names that cannot change the meaning of a statement", () => {
   const safe = ["orders", "_t1$", "my table", "schema.table", "it's-`x`", "a".repeat(128)];
   const unsafe = [undefined, "", "a".repeat(129), "a;b", "a--b", "a/*b", "a(b)", "a\0", "a\n", "é"];
   expect([...safe, ...unsafe].filter(isSafeSqlIdentifier)).toEqual(safe);

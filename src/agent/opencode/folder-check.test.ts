@@ -26,11 +26,11 @@ it.each([
   ['{"plugin":[["a-package",{}]]}', /plugin "a-package"/],
   ['{"a":"/*","\\u0070lugins":[{"package":"a-package"}],"b":"*/"}', /plugin "a-package"/],
   ['{"plugin":\v["./bare"]}', /not valid JSON/],
-])("settings %s: %s", async (text, verdict) => {
+])("checks the settings %s with the result %s", async (text, verdict) => {
   expect(await verdictOn({ "chosen/opencode.jsonc": text })).toMatch(verdict);
 });
 
-it("follows a plugin's link, and checks the folders up to the top of the repository", async () => {
+it("follows a plugin's symlink, and checks the folders up to the top of the repository", async () => {
   const guarded = { ".opencode/plugin/a.ts": "" };
   expect(await verdictOn(guarded)).toBe("fit");
   const link = (root: string) =>
@@ -48,7 +48,7 @@ it.each([
   { modes: { "chosen/.opencode": 0o777 }, own: ".opencode/x", verdict: /opencode, which every/ },
   { modes: { chosen: 0o775 }, verdict: /^fit/ },
   { modes: { ".": 0o750, chosen: 0o777 }, verdict: /^fit/ },
-])("where another user could add settings after the check: $modes $own", async (row) => {
+])("checks if another user could add settings later: $modes $own gives $verdict", async (row) => {
   const root = mkdtempSync("/tmp/kelto-open-"); // any user can enter /tmp, wherever TMPDIR is
   onTestFinished(() => rmSync(root, { recursive: true }));
   writeFiles(root, { ".git/HEAD": "", [`chosen/${row.own ?? "x"}`]: "" });

@@ -19,7 +19,7 @@ function staging(): PrebakeStaging {
   return { workDir: temporaryFolder(), prebakeRoot, targetSegments: [".opencode"] };
 }
 
-it("stages once over an earlier installation, and again when the application has moved", async () => {
+it("replaces an earlier installation once, and again after the application has moved", async () => {
   const wanted = staging();
   writeFiles(wanted.workDir, {
     ".opencode/node_modules/x/index.js": "",
@@ -49,9 +49,12 @@ it.each([
   },
   { changed: { targetSegments: [".."] }, message: "Resolved path escapes root" },
   { changed: { prebakeRoot: "/nowhere" }, message: "OpenCode prebake source is incomplete" },
-])("refuses $link $changed", async ({ link, changed, message }) => {
-  const wanted = { ...staging(), ...changed };
-  if (link?.includes("/")) mkdirSync(join(wanted.workDir, ".opencode"));
-  if (link) symlinkSync(temporaryFolder(), join(wanted.workDir, link));
-  await expect(stageOpencodePluginPrebake(wanted)).rejects.toThrow(message);
-});
+])(
+  "refuses a symlink in the place of $link, or the wrong paths $changed",
+  async ({ link, changed, message }) => {
+    const wanted = { ...staging(), ...changed };
+    if (link?.includes("/")) mkdirSync(join(wanted.workDir, ".opencode"));
+    if (link) symlinkSync(temporaryFolder(), join(wanted.workDir, link));
+    await expect(stageOpencodePluginPrebake(wanted)).rejects.toThrow(message);
+  },
+);

@@ -34,7 +34,7 @@ function setUp() {
 const extensionsOf = (args: readonly string[]) =>
   args.filter((_, at) => args[at - 1] === "-e").map((path) => basename(path));
 
-it("loads guards and tools as far as rules and variables ask for them, and writes no secret", async () => {
+it("loads the guards and tools that the rules and variables require, and writes no secret to disk", async () => {
   const { prepare, read, agentDir, cwd } = setUp();
   vi.stubEnv("CLAUDE_BRIDGE_PERMISSION_GATE", "inherited").stubEnv("ANTHROPIC_AUTH_TOKEN", "key");
   const bare = await prepare({
@@ -70,7 +70,7 @@ it("loads guards and tools as far as rules and variables ask for them, and write
   expect(readdirSync(agentDir).map(read).join()).not.toContain("planted-token");
 });
 
-it("writes a gate that holds Claude's own tools to the same rules", async () => {
+it("writes a gate that applies the file rules to Claude's built-in tools", async () => {
   const { prepare, cwd, home } = setUp();
   symlinkSync(home, join(cwd, "out"));
   const { env } = await prepare({ fsRules: [] });
@@ -107,7 +107,7 @@ it("writes a gate that holds Claude's own tools to the same rules", async () => 
   }
 });
 
-it("lets each start read its own guards, and reports a Pi that cannot be started", async () => {
+it("lets each Pi load its own guards during concurrent starts, and reports a Pi that cannot start", async () => {
   const { root } = setUp();
   writeFiles(root, {
     "one/a": "",

@@ -68,17 +68,17 @@ it.each([
   [{ pluginId: "absent" }, "Installed DCP plugin not found: absent"],
   [{ pluginVersion: "1.3.0" }, "is version 1.2.0, not 1.3.0"],
   [{ pluginId: "needy" }, /Missing required local secrets: The key$/],
-])("refuses %j", async (given, why) => {
+])("refuses to run a plugin for the request %j", async (given, why) => {
   setUp();
   await expect(run(given)).rejects.toThrow(why);
 });
 
-it("says so in a build without a plugin host", async () => {
+it("rejects every run in a build without a plugin host", async () => {
   setUpTestAgentApplication();
   await expect(run({})).rejects.toThrow("Connector plugins are not available in this build");
 });
 
-it("shows where a local CSV file lies neither in a result, nor in a failure, nor in the log", async () => {
+it("hides the path of a local CSV file in results, errors and the log", async () => {
   setUp(async ({ spec: { input } }) => {
     if (input["hasHeaders"] === false) throw new Error(`Cannot read ${STORED.storedPath}`);
     const row = (value: unknown) => JSON.stringify([{ [`of ${STORED.storedPath}`]: value }]);

@@ -37,7 +37,7 @@ const CASES: [AgentInstructionsInput, headings: string][] = [
 ];
 
 describe("AGENTS.md", () => {
-  it.each(CASES)("has the blocks that apply to %j", (input, headings) => {
+  it.each(CASES)("AGENTS.md has the blocks that apply to %j", (input, headings) => {
     const text = buildDynamicAgentInstructions(input);
     const session = text.split("## Session Context\n")[1]?.replace(/```[\s\S]*?```/g, "") ?? "";
     expect(Array.from(session.matchAll(/^#+ (.*)/gm), ([, heading]) => heading)).toEqual([
@@ -51,7 +51,7 @@ describe("AGENTS.md", () => {
     );
   });
 
-  it("holds the organisation's words as they are, and lists what it has set", () => {
+  it("AGENTS.md contains the organisation's texts unchanged, and lists its settings", () => {
     const words = "# Ours\n\n  $& [[date]] [[unknown]] $kelto-email  \n";
     const text = buildDynamicAgentInstructions({
       companyDescription: words,
@@ -74,7 +74,7 @@ it.each([
   ["Mars/Olympus", "2026-01-02", "Friday", "UTC"],
   ["utc", "2026-01-02", "Friday", "utc (organization reporting timezone)"],
   ["America/Lima", "2026-01-01", "Thursday", "America/Lima (organization reporting timezone)"],
-])("in the zone %j it is %s", (zone, date, dayOfWeek, timeZoneLabel) => {
+])("in the time zone %j, today is %s", (zone, date, dayOfWeek, timeZoneLabel) => {
   const now = new Date("2026-01-02T03:30Z");
   expect(resolveReportingDate(zone, now)).toEqual({ date, dayOfWeek, timeZoneLabel });
 });
@@ -98,7 +98,7 @@ const KNOWN_FLAGS = `
   shallow-since deepen id dashboard-id look-id model-name explore-name idempotency-key channel
   thread_ts ts text`;
 
-it("no text names a command or flag that the tool does not have", () => {
+it("no prompt names a command or flag that the `kelto` tool does not have", () => {
   const files = globSync(["texts/**/*.md", "../context/*.ts"], { cwd: import.meta.dirname });
   const texts = files
     .filter((file) => !file.endsWith(".test.ts") && !file.includes("file-places"))

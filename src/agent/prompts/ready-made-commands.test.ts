@@ -35,42 +35,45 @@ describe.each(["sh", "bash"])("in %s", (shell) => {
     return noted.split("\0").slice(0, -1);
   }
 
-  it.each(NAMES)("%s is only a name", (name) => {
-    const lastOf = (text: string, start: string) =>
-      argumentsOf(commandIn(text, start)).slice(start.split(" ").length - 1);
-    const item = (type: string, metadata: object) => renderContextItem({ type, metadata });
+  it.each(NAMES)(
+    "commands in the prompts pass on the name %s unchanged, and run no code in it",
+    (name) => {
+      const lastOf = (text: string, start: string) =>
+        argumentsOf(commandIn(text, start)).slice(start.split(" ").length - 1);
+      const item = (type: string, metadata: object) => renderContextItem({ type, metadata });
 
-    const repositories = [{ name, folder: undefined, pathPatterns: [] }];
-    const attached = attachedRepositoriesSection(repositories, undefined);
-    expect(lastOf(attached, "kelto repo clone")).toEqual([name]);
-    expect(lastOf(item("automation", { routeId: name }), "kelto automation show")).toEqual([
-      name,
-      "--format",
-      "agent",
-    ]);
+      const repositories = [{ name, folder: undefined, pathPatterns: [] }];
+      const attached = attachedRepositoriesSection(repositories, undefined);
+      expect(lastOf(attached, "kelto repo clone")).toEqual([name]);
+      expect(lastOf(item("automation", { routeId: name }), "kelto automation show")).toEqual([
+        name,
+        "--format",
+        "agent",
+      ]);
 
-    const looker = (reference: object) => lastOf(item("looker", reference), "kelto api looker");
-    expect(looker({ lookerType: "dashboard", dashboardId: name }).slice(2)).toEqual([name]);
-    expect(looker({ lookerType: "look", lookId: name }).slice(2)).toEqual([name]);
-    expect(looker({ lookerType: "explore", modelName: name, exploreName: name })).toEqual([
-      "explores.get",
-      "--model-name",
-      name,
-      "--explore-name",
-      name,
-    ]);
+      const looker = (reference: object) => lastOf(item("looker", reference), "kelto api looker");
+      expect(looker({ lookerType: "dashboard", dashboardId: name }).slice(2)).toEqual([name]);
+      expect(looker({ lookerType: "look", lookId: name }).slice(2)).toEqual([name]);
+      expect(looker({ lookerType: "explore", modelName: name, exploreName: name })).toEqual([
+        "explores.get",
+        "--model-name",
+        name,
+        "--explore-name",
+        name,
+      ]);
 
-    const thread = { channelId: name, threadTs: name, messageTs: "1" };
-    const slack = renderSlackHandoff({ version: 1, kind: "mention", ...thread });
-    expect(
-      lastOf(slack.replace("<stable-key>", "key"), "kelto api slack chat.postMessage").slice(2),
-    ).toEqual(["--channel", name, "--thread_ts", name, "--text", "<reply>"]);
+      const thread = { channelId: name, threadTs: name, messageTs: "1" };
+      const slack = renderSlackHandoff({ version: 1, kind: "mention", ...thread });
+      expect(
+        lastOf(slack.replace("<stable-key>", "key"), "kelto api slack chat.postMessage").slice(2),
+      ).toEqual(["--channel", name, "--thread_ts", name, "--text", "<reply>"]);
 
-    const storedPath = `/files/${name}.csv`;
-    const file = renderContextItem({ type: "file", title: name }, storedPath);
-    const load = commandIn(file, "kelto node external-source").replace(/\.$/, "");
-    const [input = "", ...rest] = argumentsOf(load).slice(8);
-    expect(JSON.parse(input)).toEqual({ storedPath, displayName: name, hasHeaders: true });
-    expect(rest).toEqual(["--execute", "--name", name]);
-  });
+      const storedPath = `/files/${name}.csv`;
+      const file = renderContextItem({ type: "file", title: name }, storedPath);
+      const load = commandIn(file, "kelto node external-source").replace(/\.$/, "");
+      const [input = "", ...rest] = argumentsOf(load).slice(8);
+      expect(JSON.parse(input)).toEqual({ storedPath, displayName: name, hasHeaders: true });
+      expect(rest).toEqual(["--execute", "--name", name]);
+    },
+  );
 });

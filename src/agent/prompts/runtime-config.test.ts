@@ -74,7 +74,7 @@ const setUp = Effect.fnUntraced(function* (answers: AgentRpcAnswers = {}) {
   return { resolve, calls, log, warnings };
 });
 
-it.scoped("one request configures a runtime", () =>
+it.scoped("configures a runtime with one request", () =>
   Effect.gen(function* () {
     const { resolve, calls, log } = yield* setUp();
     const config = yield* resolve({ sqlDialect: "trino" });
@@ -103,26 +103,31 @@ it.scoped.each([
   { fetchedFor: undefined, turnId: undefined, used: true },
   { fetchedFor: "1", turnId: "2", used: false },
   { fetchedFor: undefined, turnId: "1", used: false },
-])("inputs of turn $fetchedFor serve turn $turnId: $used", ({ fetchedFor, turnId, used }) =>
-  Effect.gen(function* () {
-    const { resolve, calls } = yield* setUp();
-    const automationRunContext = { triggerType: null, ownerEmailNotification: "unknown" } as const;
-    const snapshot = { ...INPUTS, automationRunContext, webSearch: { hosts: ["a.example"] } };
-    const config = yield* resolve({
-      turnId,
-      runtimeConfigInputs: { turnId: fetchedFor, snapshot },
-    });
-    expect(calls).toHaveLength(used ? 0 : 1);
-    expect(config.completionReviewContextEnabled).toBe(used);
-    expect(config.instructions.includes("`a.example`")).toBe(used);
-  }),
+])(
+  "uses data that was fetched for turn $fetchedFor in turn $turnId: $used",
+  ({ fetchedFor, turnId, used }) =>
+    Effect.gen(function* () {
+      const { resolve, calls } = yield* setUp();
+      const automationRunContext = {
+        triggerType: null,
+        ownerEmailNotification: "unknown",
+      } as const;
+      const snapshot = { ...INPUTS, automationRunContext, webSearch: { hosts: ["a.example"] } };
+      const config = yield* resolve({
+        turnId,
+        runtimeConfigInputs: { turnId: fetchedFor, snapshot },
+      });
+      expect(calls).toHaveLength(used ? 0 : 1);
+      expect(config.completionReviewContextEnabled).toBe(used);
+      expect(config.instructions.includes("`a.example`")).toBe(used);
+    }),
 );
 
-describe("when the one request fails", () => {
+describe("when the combined request fails", () => {
   const FALLING_BACK =
     "[T] Failed to fetch combined runtime config inputs; falling back to granular RPCs";
 
-  it.scoped("the separate ones bring the same, with three attempts at the settings", () =>
+  it.scoped("after the combined request has failed, separate requests return the same data", () =>
     Effect.gen(function* () {
       let failuresLeft = 2;
       const { resolve, warnings } = yield* setUp({
@@ -140,7 +145,7 @@ describe("when the one request fails", () => {
     }),
   );
 
-  it.scoped("its silence is a failure too, after ten seconds", () =>
+  it.scoped("the combined request fails if there is no response within ten seconds", () =>
     Effect.gen(function* () {
       const asked = yield* Deferred.make<void>();
       const { resolve, warnings } = yield* setUp({
@@ -155,7 +160,7 @@ describe("when the one request fails", () => {
     }),
   );
 
-  it.scoped("the settings alone are enough, and a silent MCP listing is given up", () =>
+  it.scoped("a runtime can be configured from the organisation's settings alone", () =>
     Effect.gen(function* () {
       const listing = yield* Deferred.make<void>();
       const { resolve, warnings } = yield* setUp({
@@ -182,7 +187,7 @@ describe("when the one request fails", () => {
   );
 });
 
-it.effect("a custom skill without content is a failure", () =>
+it.effect("fails if a custom skill has no content", () =>
   Effect.gen(function* () {
     const catalog = buildSkillCatalog({ orgCustomAgentSkills: [{ id: "gone", content: "x" }] });
     const loading = loadCustomSkillContents("[T]", INPUTS.organizationSettings, catalog);

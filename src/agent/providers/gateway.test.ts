@@ -16,17 +16,22 @@ it.each([
   { status: 502, body: "<html>", policy: "gateway-failure" },
   { status: 403, body: '{"error":{"code":"gateway_disabled"}}', policy: "gateway-disabled" },
   { status: 200, body: '{"tier":"shared"}', cliToken: "secret\ntoken", policy: "gateway-failure" },
-])("$status $body: $policy", async ({ status, body, cliToken = "secret", policy }) => {
-  setUpTestAgentApplication();
-  const log = captureLog();
-  const { port } = await loopbackServer(({ url, headers }, response) => {
-    const isRight = url === "/api/llm/status" && headers.authorization === "Bearer secret";
-    response.writeHead(isRight ? status : 404).end(body);
-  });
-  vi.stubEnv("VITE_PORT", String(port));
-  // The port becomes VITE_PORT.
-  const context = testContext({ serverUrl: "http://127.0.0.1:3000", cliToken });
-  const probe = Effect.flatMap(GatewayConfig, (gateway) => gateway.probe(context));
-  expect(byokFallbackPolicyFor(await Effect.runPromise(Effect.provide(probe, layer)))).toBe(policy);
-  expect(log()).not.toContain("secret");
-});
+])(
+  "the status $status with the body $body gives the fallback policy $policy",
+  async ({ status, body, cliToken = "secret", policy }) => {
+    setUpTestAgentApplication();
+    const log = captureLog();
+    const { port } = await loopbackServer(({ url, headers }, response) => {
+      const isRight = url === "/api/llm/status" && headers.authorization === "Bearer secret";
+      response.writeHead(isRight ? status : 404).end(body);
+    });
+    vi.stubEnv("VITE_PORT", String(port));
+    // The port becomes VITE_PORT.
+    const context = testContext({ serverUrl: "http://127.0.0.1:3000", cliToken });
+    const probe = Effect.flatMap(GatewayConfig, (gateway) => gateway.probe(context));
+    expect(byokFallbackPolicyFor(await Effect.runPromise(Effect.provide(probe, layer)))).toBe(
+      policy,
+    );
+    expect(log()).not.toContain("secret");
+  },
+);

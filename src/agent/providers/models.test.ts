@@ -17,16 +17,19 @@ it.each([
     policy: "gateway-disabled" as const,
     gives: /isn't available for your workspace/,
   },
-])("with $connected, $defaults: $gives", ({ connected, defaults = {}, gateway, policy, gives }) => {
-  const state = {
-    availableProviderIds: new Set(["openai"]),
-    connectedProviderIds: new Set(connected),
-    defaultModels: defaults as Record<string, string>,
-  };
-  const outcome = Effect.runSync(Effect.merge(resolveLocalModel(state, gateway, policy)));
-  const said = "modelName" in outcome ? outcome.modelName : outcome.message;
-  expect(said).toMatch(typeof gives === "string" ? new RegExp(`^${gives}$`) : gives);
-});
+])(
+  "with the accounts $connected and the defaults $defaults, the outcome is $gives",
+  ({ connected, defaults = {}, gateway, policy, gives }) => {
+    const state = {
+      availableProviderIds: new Set(["openai"]),
+      connectedProviderIds: new Set(connected),
+      defaultModels: defaults as Record<string, string>,
+    };
+    const outcome = Effect.runSync(Effect.merge(resolveLocalModel(state, gateway, policy)));
+    const said = "modelName" in outcome ? outcome.modelName : outcome.message;
+    expect(said).toMatch(typeof gives === "string" ? new RegExp(`^${gives}$`) : gives);
+  },
+);
 
 it.each([
   { modelOverride: "claude-sonnet-5", used: ["claude-haiku-4-5"], gives: "claude-sonnet-5" },
@@ -36,10 +39,19 @@ it.each([
     gives: "claude-haiku-4-5",
   },
   { modelOverride: "gpt-5.5", used: [], gives: "claude-opus-4-8" },
-])("Pi, asked for $modelOverride after $used: $gives", ({ modelOverride, used, gives }) => {
-  const messages = [...used.map((id) => ({ metadata: { model: { id } } })), { metadata: null }, {}];
-  const models = resolveClaudeBridgeModels({
-    modelOverride: selectClaudeBridgeModel({ modelOverride, messages }),
-  });
-  expect(Effect.runSync(models)).toEqual({ main: { providerId: "claude-bridge", modelId: gives } });
-});
+])(
+  "Pi uses $gives if the user asks for $modelOverride after $used",
+  ({ modelOverride, used, gives }) => {
+    const messages = [
+      ...used.map((id) => ({ metadata: { model: { id } } })),
+      { metadata: null },
+      {},
+    ];
+    const models = resolveClaudeBridgeModels({
+      modelOverride: selectClaudeBridgeModel({ modelOverride, messages }),
+    });
+    expect(Effect.runSync(models)).toEqual({
+      main: { providerId: "claude-bridge", modelId: gives },
+    });
+  },
+);

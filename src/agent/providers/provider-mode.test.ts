@@ -27,18 +27,21 @@ it.each([
   { stored: "{broken", accounts: ACCOUNT, gives: "byok first-run-resolved" },
   { accounts: '{"openai":null,"other":{}}', gives: "gateway first-run-resolved" },
   { accounts: '{"key":sk-secret}', gives: "gateway first-run-resolved" },
-])("$override, $stored, $accounts: $gives", ({ override, stored, accounts, gives }) => {
-  const { userData } = setUpTestAgentApplication();
-  const log = captureLog();
-  vi.stubEnv("HALVEX_DESKTOP_USE_GATEWAY", override);
-  if (stored) writeFiles(userData, { "halvex-desktop/provider-mode.json": stored });
-  if (accounts) writeFiles(userData, { "opencode-local/.xdg-data/opencode/auth.json": accounts });
-  const { mode, source } = resolveProviderMode();
-  expect(`${mode} ${source}`).toBe(gives);
-  expect(log()).not.toContain("sk-secret");
-});
+])(
+  "the variable $override, the file $stored and the accounts $accounts give the mode $gives",
+  ({ override, stored, accounts, gives }) => {
+    const { userData } = setUpTestAgentApplication();
+    const log = captureLog();
+    vi.stubEnv("HALVEX_DESKTOP_USE_GATEWAY", override);
+    if (stored) writeFiles(userData, { "halvex-desktop/provider-mode.json": stored });
+    if (accounts) writeFiles(userData, { "opencode-local/.xdg-data/opencode/auth.json": accounts });
+    const { mode, source } = resolveProviderMode();
+    expect(`${mode} ${source}`).toBe(gives);
+    expect(log()).not.toContain("sk-secret");
+  },
+);
 
-it("is written by the first runtime and by the user, never by a look at it", () => {
+it("the mode is stored by the first runtime and by the user's choice, but not when it is read", () => {
   const { userData } = setUpTestAgentApplication();
   expect(getLocalAgentProviderModeState()).toEqual({
     mode: "gateway",

@@ -5,8 +5,8 @@ import { startTestServer, TOKEN } from "./testing/test-server.ts";
 const PRODUCT = `https://app.${WEB_DOMAINS[0]}`;
 const BEARER = `Bearer ${TOKEN}`;
 
-describe("the gate", () => {
-  it("lets in the product and programs with a token, as far as it goes, and tells strangers nothing", async () => {
+describe("the check of origin and token", () => {
+  it("admits the product's page and local programs only to the routes that their token allows", async () => {
     const { send, log, operations } = await startTestServer({ isPackaged: true });
     const agents = `Bearer ${operations.tokens().agents}`;
     const cases: [
@@ -57,8 +57,8 @@ describe("the gate", () => {
   });
 });
 
-describe("bad input", () => {
-  it("gets its error, and disturbs no turn that is being prepared under the same id", async () => {
+describe("a request with bad input", () => {
+  it("a bad request gets a fitting error, and does not disturb a turn with the same id", async () => {
     const { send, post, script, context, modelCall, cloud, log } = await startTestServer();
     const creation = Promise.withResolvers<void>();
     script.beforeCreation = () => creation.promise;
@@ -119,7 +119,7 @@ describe("bad input", () => {
   });
 });
 
-it("an answer reaches the question that its path names, in the runtime that asked", async () => {
+it("passes the user's answer to the question in the path, in the runtime that asked", async () => {
   const { send, startTurn, script } = await startTestServer();
   const { sessionId } = (await startTurn()).model;
   const body = JSON.stringify({ sessionId, questionId: "other", answers: [["Yes"]] });

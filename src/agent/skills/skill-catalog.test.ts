@@ -3,7 +3,7 @@ import { buildSkillCatalog, enabledBuiltInSkillIds } from "./skill-catalog.ts";
 
 const integrations = { slack: true, notion: true, looker: false, "kelto-email": true };
 
-it("lists built-in, integration and custom skills, and the user's in the organisation's place", () => {
+it("lists built-in, integration and custom skills, and prefers the user's to the organisation's", () => {
   const catalog = buildSkillCatalog({
     activeIntegrations: integrations,
     orgCustomAgentSkills: [

@@ -12,11 +12,11 @@ it.each<[text: string, ids: string[]]>([
   ["`$plan` ```\n$slack\n``` ~~~\n$lark\n~~~", []],
   ["a`b`$plan", ["plan"]],
   ["a ` alone\n$plan `", ["plan"]],
-])("%j mentions %j", (text, ids) => {
+])("the text %j mentions the skills %j", (text, ids) => {
   expect(parseSkillMentions(text).map(({ id }) => id)).toEqual(ids);
 });
 
-it("names the skills of several texts", () => {
+it("finds the skills in several texts, with their display names", () => {
   expect(parseSkillMentions(["$kelto-email", undefined, "$weekly--review $constructor"])).toEqual([
     { id: "kelto-org-email", displayName: "Organization Email Drafts" },
     { id: "weekly--review", displayName: "Weekly Review" },

@@ -14,7 +14,7 @@ const ODD = 'O\'Neil "$HOME" `id` \\ é\n%20';
 const NOTING_TOOL =
   "#!/usr/bin/env node\nconsole.log(JSON.stringify({ args: process.argv.slice(2), env: process.env }))";
 
-it("runs the tool with the newest message's variables only, whatever the folders are called", async () => {
+it("runs the tool with only the newest message's variables, in folders with any name", async () => {
   const { temporary: workDir, userData } = setUpTestAgentApplication({}, ODD);
   writeFiles(workDir, { tool: NOTING_TOOL });
   const envFile = join(workDir, ".halvex-env");
@@ -66,14 +66,17 @@ it("runs the tool with the newest message's variables only, whatever the folders
 it.each([
   { tool: "#!/bin/sh\necho standalone", status: 0, said: "standalone\n" },
   { tool: undefined, status: 1, said: "kelto CLI unavailable in this desktop build\n" },
-])("with what the resources hold, the wrapper says $said", async ({ tool, status, said }) => {
-  const { temporary, resources } = setUpTestAgentApplication({ isPackaged: true });
-  if (tool) writeFiles(resources, { "bin/kelto": tool });
-  const ran = spawnSync(join(await createKeltoCliWrapper(temporary, "/no/file"), "kelto"), {
-    encoding: "utf8",
-  });
-  expect([ran.status, ran.stdout + ran.stderr]).toEqual([status, said]);
-});
+])(
+  "the wrapper prints $said, depending on the tool in the resources",
+  async ({ tool, status, said }) => {
+    const { temporary, resources } = setUpTestAgentApplication({ isPackaged: true });
+    if (tool) writeFiles(resources, { "bin/kelto": tool });
+    const ran = spawnSync(join(await createKeltoCliWrapper(temporary, "/no/file"), "kelto"), {
+      encoding: "utf8",
+    });
+    expect([ran.status, ran.stdout + ran.stderr]).toEqual([status, said]);
+  },
+);
 
 it.each([
   ["", /^AgentId cannot be empty$/],

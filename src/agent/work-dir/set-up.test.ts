@@ -17,7 +17,7 @@ const answer = (rule: string, ...ids: readonly string[]) => ({
 });
 const never = new Promise<never>(() => {});
 
-it("tells an agent what its organisation says now, or last said, and always today's date", async () => {
+it("gives an agent the newest known instructions of its organisation, and always today's date", async () => {
   const { temporary: workDir } = setUpTestAgentApplication();
   vi.useFakeTimers({ now: new Date("2031-03-03") });
   const ask = vi.fn<() => Promise<unknown>>().mockResolvedValue(answer("RULE-1", "first"));

@@ -8,7 +8,7 @@ import {
 } from "../runtimes/testing/test-agent-application.ts";
 import { linkPiSkills, placeSkills } from "./skills.ts";
 
-it("gives an agent its skills, changes them later, and lets no custom one leave the folder", async () => {
+it("places an agent's skills, replaces them later, and keeps custom skills inside the folder", async () => {
   const { temporary: workDir, resources } = setUpTestAgentApplication();
   const log = captureLog();
   writeFiles(resources, { "skills/kelto-docs/SKILL.md": "shipped", "skills/slack/SKILL.md": "" });

@@ -9,7 +9,7 @@ import {
 } from "../runtimes/testing/test-agent-application.ts";
 import { resolveTriggerContextEnv } from "./trigger-context.ts";
 
-it("hands over the event's context as a file, and refuses an event without one", async () => {
+it("writes the event's context to a file, and rejects an event without context", async () => {
   const { temporary: workDir } = setUpTestAgentApplication();
   const events: Record<string, object> = { good: { context: { a: "é" } }, odd: {} };
   const cloud = await loopbackServer(async (request, response) => {

@@ -10,7 +10,7 @@ it("finds the DAG cache in a folder whose name looks percent-encoded", () => {
   expect(dagCachePath(folder, "agent.01/x")).toBe(join(folder, "dag-agent_01_x.json"));
 });
 
-it("gives temporary files names of their own, however long the prefix, and cleans up only these", async () => {
+it("gives temporary files unique names, however long the prefix, and cleans up only such files", async () => {
   const workDir = new WorkDirContext(temporaryFolder());
   const prefix = `temp-${"x".repeat(200)}`;
   for (const path of [workDir.tempFile(prefix, "csv"), workDir.tempFile(prefix, ".csv")]) {

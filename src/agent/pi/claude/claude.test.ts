@@ -25,14 +25,14 @@ it.each([
   ["{}", "present"],
   ["{ damaged", "present"],
   [undefined, "absent"],
-])("at the time 1000 the credentials %s are %s", async (text, state) => {
+])("at the time 1000, the credentials file %s counts as %s", async (text, state) => {
   const { home } = setUpTestAgentApplication();
   vi.setSystemTime(1000);
   if (text) writeFiles(home, { ".claude/.credentials.json": text });
   expect(await runPromise(storeOn("linux").probe)).toBe(state);
 });
 
-it("finds every sign-in of Claude: of another folder, of a locked keychain, and a token", async () => {
+it("finds a sign-in to Claude in the keychain, in the credentials file or in a token variable", async () => {
   const { root, home } = setUpTestAgentApplication();
   vi.stubEnv("PATH", root).stubEnv("CLAUDE_CONFIG_DIR", "/Users/ada/.claude-work");
   const work = storeOn("darwin");
@@ -51,7 +51,7 @@ it("finds every sign-in of Claude: of another folder, of a locked keychain, and 
   expect(await runPromise(storeOn("linux").probe)).toBe("present");
 });
 
-it("signs in by looking into the keychain of macOS", async () => {
+it("completes the sign-in once the macOS keychain has Claude's credentials", async () => {
   const { root } = setUpTestAgentApplication();
   vi.stubEnv("PATH", root);
   const auth = await ProviderAuth.pipe(
@@ -75,7 +75,7 @@ it("signs in by looking into the keychain of macOS", async () => {
   await expect(runPromise(auth.setApiKey("claude", "key"))).rejects.toThrow("not available yet");
 });
 
-it("finds Claude in the usual places first, and at last through a talkative login shell", () => {
+it("finds Claude in the usual places first, then through a login shell that also prints other text", () => {
   const { root, home } = setUpTestAgentApplication();
   writeFiles(root, {
     "elsewhere/claude": "",

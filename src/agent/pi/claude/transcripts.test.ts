@@ -8,7 +8,7 @@ import {
 } from "../../runtimes/testing/test-agent-application.ts";
 import { removeAbandonedTranscripts } from "./transcripts.ts";
 
-it("removes what was said in the work directories of ended processes, and nothing of the user's", async () => {
+it("deletes the transcripts of ended processes' work directories, but none of the user's", async () => {
   const { home } = setUpTestAgentApplication();
   vi.stubEnv("CLAUDE_CONFIG_DIR", undefined);
   const { pid: ended } = spawnSync("true");

@@ -32,12 +32,12 @@ it.each([
   ["/d/(a)", ["allow /d/(a)"], "allow"],
   ["/d/a", ["allow *", "ask /d/a"], "deny"],
   ["/dev/null/a", ["allow *"], "deny"],
-])("%j under the rules %j: %s", (path, texts, decision) => {
+])("access to %j under the rules %j: %s", (path, texts, decision) => {
   const rules = [...rulesOf(...texts), { permission: "*", pattern: "*", action: "allow" } as const];
   expect(decideExternalDirectoryAccess(rules, "/w/p", path)).toBe(decision);
 });
 
-it("keeps Pi from the application's data, which on macOS lies beside its other installations", () => {
+it("denies Pi access to the application's data on macOS, unlike OpenCode", () => {
   const platform = Object.getOwnPropertyDescriptor(process, "platform")!;
   Object.defineProperty(process, "platform", { ...platform, value: "darwin" });
   onTestFinished(() => void Object.defineProperty(process, "platform", platform));
@@ -48,7 +48,7 @@ it("keeps Pi from the application's data, which on macOS lies beside its other i
   expect(decisions).toEqual(["allow", "deny"]);
 });
 
-it("withholds from commands what tells of a secret, and nothing that the agent or a build needs", () => {
+it("withholds secret variables from commands, but none that the agent's tool or a build needs", () => {
   const env = {
     GITHUB_TOKEN: "",
     npm_config__authToken: "",
@@ -62,7 +62,7 @@ it("withholds from commands what tells of a secret, and nothing that the agent o
   expect(secretVariables(env, ["HALVEX_JWT_TOKEN"])).toEqual(Object.keys(env).slice(0, 5));
 });
 
-it("opens to commands the allowed folders and the user's tools, and patterns only on macOS", () => {
+it("gives commands access to the allowed folders and the user's tools, with patterns only on macOS", () => {
   const start = {
     cwd: "/w",
     homeDir: "/h",
@@ -89,7 +89,7 @@ it("opens to commands the allowed folders and the user's tools, and patterns onl
   });
 });
 
-it("protects what does not exist yet by its real path, also where a link leads to the folder", () => {
+it("protects files that do not exist yet by their real path, even in a symlinked folder", () => {
   const root = temporaryFolder();
   mkdirSync(join(root, "private/var"), { recursive: true });
   symlinkSync("private/var", join(root, "var")); // as on macOS
@@ -109,7 +109,7 @@ it("protects what does not exist yet by its real path, also where a link leads t
   expect(judgeFileAccess(workspace, config, "write").allowed).toBe(false);
 });
 
-it("opens git's data to a linked worktree, but not to a folder that only claims to be one", () => {
+it("finds the git data of a linked worktree, but not of a folder that only claims to be one", () => {
   const root = temporaryFolder();
   const git = "git -c user.name=a -c user.email=a@example.com -C main";
   const commands = `git init main; ${git} commit --allow-empty -m first; ${git} worktree add ../linked; mkdir pipe; mkfifo pipe/.git`;

@@ -34,7 +34,7 @@ async function toolOf(
 
 const refusal = () => Effect.fail(new AgentRpcError({ message: "Read only" }));
 
-it("keeps to-dos, and leaves those alone that others wrote", async () => {
+it("changes the agent's own todos, but not those of others", async () => {
   const todo = (id: string, status: "pending" | "completed", source?: "opencode") => ({
     id,
     content: "",
@@ -74,7 +74,7 @@ it("keeps to-dos, and leaves those alone that others wrote", async () => {
   });
 });
 
-it("keeps assumptions", async () => {
+it("adds, updates, supersedes and lists assumptions", async () => {
   const assumptions = await toolOf(registerAssumptionsTool);
   const { assumption } = await assumptions({
     action: "add",
@@ -89,7 +89,7 @@ it("keeps assumptions", async () => {
   await expect(assumptions({ action: "update" })).rejects.toThrow("assumptionId is required");
 });
 
-it("saves nothing for a list, and tells of a failed save each in its way", async () => {
+it("a failed save is a normal result of the todos tool, but an error of the assumptions tool", async () => {
   const answers = { SaveAgentTodos: refusal, SaveAgentAssumptions: refusal };
   const [todos, assumptions] = [
     await toolOf(registerTodosTool, answers),
