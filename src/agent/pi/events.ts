@@ -22,7 +22,7 @@ export interface PiTurnMappingState {
   lastErrorMessage?: string | undefined;
   lastUsageKey?: string;
   /** The last error text that Claude Code wrote as if the model had answered it. */
-  failureWords?: string | undefined;
+  failureText?: string | undefined;
   /** The newest piece of text in the current message. */
   lastText?: { readonly contentIndex: number; readonly delta: string } | undefined;
 }
@@ -42,14 +42,14 @@ export function newMappingState(turnId: string): PiTurnMappingState {
  * compacts the chat or waits, and asks the model again. So such a text belongs to the answer only
  * if Pi does not go on.
  */
-const FAILURE_WORDS = /^(?:API Error: |Prompt is too long$)/;
+const FAILURE_TEXT = /^(?:API Error: |Prompt is too long$)/;
 
 export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEvent[] {
   const { turnId } = state;
   switch (event.type) {
     case "agent_start":
     case "turn_start":
-      state.failureWords = undefined; // Pi goes on despite the failure
+      state.failureText = undefined; // Pi goes on despite the failure
       if (state.turnStarted) return [];
       state.turnStarted = true;
       return [{ _tag: "TurnStarted", turnId }];
@@ -61,8 +61,8 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
     case "message_update": {
       const { assistantMessageEvent: said, usage } = event;
       if (said?.type === "text_delta" && !usage?.totalTokens) {
-        if (FAILURE_WORDS.test(said.delta)) {
-          state.failureWords = said.delta;
+        if (FAILURE_TEXT.test(said.delta)) {
+          state.failureText = said.delta;
           return [];
         }
         // The bridge sends a text twice, in two content blocks, if the model did not stream it.
@@ -177,7 +177,7 @@ function finishTurn(state: PiTurnMappingState): HarnessEvent[] {
   state.settled = true;
   const reason = FINISH_REASONS.get(state.lastStopReason ?? "stop") ?? "other";
   const errorMessage = reason === "error" ? state.lastErrorMessage : undefined;
-  const { turnId, failureWords: delta } = state;
+  const { turnId, failureText: delta } = state;
   return [
     ...(delta ? [{ _tag: "TextDelta", partId: `${turnId}:failure`, delta } as const] : []),
     { _tag: "TurnFinished", turnId, reason, ...(errorMessage && { errorMessage }) },

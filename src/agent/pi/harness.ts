@@ -91,13 +91,13 @@ const openSession = Effect.fnUntraced(function* (
   firstModels: HarnessModelSelection | undefined,
 ) {
   const sessionId = yield* client.getSessionId;
-  const place = yield* Effect.makeSemaphore(1);
+  const turnLock = yield* Effect.makeSemaphore(1);
   // Turns must not overlap. Pi refuses a prompt while it works, and the new turn would take the end
   // event of the previous turn for its own.
-  const takePlace = Effect.uninterruptibleMask((restore) =>
+  const holdTurnLock = Effect.uninterruptibleMask((restore) =>
     Effect.zipRight(
-      restore(place.take(1)),
-      Effect.addFinalizer(() => place.release(1)),
+      restore(turnLock.take(1)),
+      Effect.addFinalizer(() => turnLock.release(1)),
     ),
   );
   let models = firstModels;
@@ -108,7 +108,7 @@ const openSession = Effect.fnUntraced(function* (
     turn: HarnessTurnRequest,
     chosen: HarnessModelSelection | undefined,
   ) {
-    yield* takePlace;
+    yield* holdTurnLock;
     if (turn.stopped?.aborted) return Stream.empty;
     turnCount += 1;
     const state = newMappingState(turn.turnId ?? `turn-${turnCount}`);

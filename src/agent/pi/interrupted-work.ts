@@ -8,16 +8,16 @@ import type { PiExtensionApi } from "./extension-api.ts";
 const GO_ON = { type: "text", text: "You were interrupted. Go on where you were." } as const;
 
 export function resumeInterruptedWork(pi: PiExtensionApi): void {
-  let hasToolTheLastWord = false;
+  let endsWithToolResult = false;
   pi.on("agent_end", ({ messages }) => {
     // The last message is the failure itself.
-    hasToolTheLastWord = messages.at(-2)?.role === "toolResult";
+    endsWithToolResult = messages.at(-2)?.role === "toolResult";
   });
   pi.on("agent_settled", () => {
-    hasToolTheLastWord = false;
+    endsWithToolResult = false;
   });
   pi.on("agent_start", () => {
-    if (!hasToolTheLastWord) return;
+    if (!endsWithToolResult) return;
     const message = { customType: "kelto-go-on", content: [GO_ON], display: false };
     pi.sendMessage(message, { deliverAs: "steer" });
   });

@@ -64,7 +64,7 @@ export class HarnessLanguageModel implements LanguageModelV3 {
       await Effect.runPromiseExit(session.respondToApproval(approvalId, decision));
     }
     const turn = {
-      ...newestWords(prompt),
+      ...newestTextsAndImages(prompt),
       system: systemText(prompt),
       earlierConversation: earlierTurns(prompt),
       taskClass,
@@ -139,7 +139,9 @@ function systemText(prompt: LanguageModelV3Prompt): string | undefined {
 }
 
 /** The only files that the messages still contain are images. */
-function newestWords(prompt: LanguageModelV3Prompt): Pick<HarnessTurnRequest, "prompt" | "images"> {
+function newestTextsAndImages(
+  prompt: LanguageModelV3Prompt,
+): Pick<HarnessTurnRequest, "prompt" | "images"> {
   const messages = newestUserMessages(prompt);
   const texts = messages.flat().flatMap((part) => (part.type === "text" ? [part.text] : []));
   const images = messages.flat().flatMap((part): HarnessImage[] => {

@@ -38,7 +38,7 @@ import {
 } from "./rpc-records.ts";
 
 const RESPONSE_LIMIT = "30 seconds";
-const WITHOUT_LIMIT = new Set(["prompt"]);
+const COMMANDS_WITHOUT_LIMIT = new Set(["prompt"]);
 const EXITED = "pi process exited";
 
 export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
@@ -138,7 +138,7 @@ export const makePiRpcClient = Effect.fnUntraced(function* (transport: PiRpcTran
     return yield* transport.writeLine(JSON.stringify({ id, type, ...fields })).pipe(
       Effect.andThen(Effect.raceFirst(Deferred.await(response), Deferred.await(ended))),
       Effect.timeoutFail({
-        duration: WITHOUT_LIMIT.has(type) ? Duration.infinity : RESPONSE_LIMIT,
+        duration: COMMANDS_WITHOUT_LIMIT.has(type) ? Duration.infinity : RESPONSE_LIMIT,
         onTimeout: () =>
           new PiTransportError({
             message: `pi ${type} response timed out after ${RESPONSE_LIMIT}`,

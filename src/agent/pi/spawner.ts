@@ -15,7 +15,7 @@ const EXIT_LIMIT = "2 seconds";
  * whole process group is killed, because a Pi that is still loading ignores SIGTERM, and Claude
  * Code can run in the group.
  */
-const AFTER_OUR_DEATH = "kill -TERM $1; sleep 0.7; kill -KILL -$1";
+const COMMAND_AFTER_OUR_EXIT = "kill -TERM $1; sleep 0.7; kill -KILL -$1";
 
 export class PiSpawner extends Context.Tag("kelto/AgentHarness/PiSpawner")<
   PiSpawner,
@@ -31,7 +31,7 @@ export class PiSpawner extends Context.Tag("kelto/AgentHarness/PiSpawner")<
  * folders that the chat may use. So the next start must not write these files before Pi has loaded
  * them. Pi's first output shows that it has.
  */
-const aloneWithAgentFiles = Effect.unsafeMakeSemaphore(1).withPermits(1);
+const oneStartAtATime = Effect.unsafeMakeSemaphore(1).withPermits(1);
 
 export const piSpawnerLayer = Layer.succeed(PiSpawner, {
   spawn: Effect.fn("pi.spawn")(function* (params) {
@@ -44,7 +44,7 @@ export const piSpawnerLayer = Layer.succeed(PiSpawner, {
       Effect.onInterrupt(() => pi.transport.end),
     );
     return pi.transport;
-  }, aloneWithAgentFiles),
+  }, oneStartAtATime),
 });
 
 const spawnFailure = (cause: unknown) =>
@@ -63,7 +63,7 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
         stdio: ["pipe", "pipe", "ignore"],
         detached: true,
       });
-      killWhenMainEnds(pi, AFTER_OUR_DEATH);
+      killWhenMainEnds(pi, COMMAND_AFTER_OUR_EXIT);
       return pi;
     },
     catch: spawnFailure,

@@ -20,7 +20,7 @@ const INSTRUCTIONS = "AGENTS.md";
  * A text that the bridge cannot edit. It would replace each word "pi" with "environment", even in
  * the user's own names and rules.
  */
-class AsWritten extends String {
+class UneditableText extends String {
   override trim = () => this as unknown as string;
   override replace = this.trim;
 }
@@ -29,8 +29,8 @@ class AsWritten extends String {
 export function guardBridgeReads(workspace: GuardedWorkspace): void {
   const { existsSync, readFileSync } = fs;
   const judge = (path: string) => judgeFileAccess(workspace, path, "read");
-  const nearest = join(process.cwd(), INSTRUCTIONS);
-  const ofProduct = join(workspace.workDirs.own ?? process.cwd(), INSTRUCTIONS);
+  const nearestInstructions = join(process.cwd(), INSTRUCTIONS);
+  const productInstructions = join(workspace.workDirs.own ?? process.cwd(), INSTRUCTIONS);
 
   function readInstructions(path: string): string {
     // In a folder that agents cannot write to, a symlink was made by the user, so it is followed.
@@ -45,7 +45,7 @@ export function guardBridgeReads(workspace: GuardedWorkspace): void {
     return dirname(folder) === folder ? undefined : findUpwards(dirname(folder));
   };
   const allInstructions = () =>
-    [...new Set([ofProduct, findUpwards(process.cwd())])].flatMap((path) => {
+    [...new Set([productInstructions, findUpwards(process.cwd())])].flatMap((path) => {
       try {
         return path === undefined ? [] : [readInstructions(path)];
       } catch {
@@ -53,11 +53,11 @@ export function guardBridgeReads(workspace: GuardedWorkspace): void {
       }
     });
 
-  const guardedExists = (path: fs.PathLike) => path === nearest || existsSync(path);
+  const guardedExists = (path: fs.PathLike) => path === nearestInstructions || existsSync(path);
   const guardedRead = (...given: Parameters<typeof readFileSync>) => {
     const path = typeof given[0] === "string" ? given[0] : "";
     if (path.endsWith(`/${PROJECT_BRIDGE_CONFIG}`)) return "{}";
-    if (path === nearest) return new AsWritten(allInstructions().join("\n\n"));
+    if (path === nearestInstructions) return new UneditableText(allInstructions().join("\n\n"));
     return basename(path) === INSTRUCTIONS ? readInstructions(path) : readFileSync(...given);
   };
   Object.assign(fs, { existsSync: guardedExists, readFileSync: guardedRead });
