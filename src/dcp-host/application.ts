@@ -1,11 +1,13 @@
-/** What the plugin host needs of the application. The start loads this file, so it imports only types. */
+/**
+ * What the plugin host needs from the application. Loaded at every start, so it imports only types.
+ */
 import type { Desktop } from "../platform/desktop.ts";
 
 export interface DcpHostApplication {
   readonly desktop: Pick<Desktop, "app" | "secretStorage" | "startHelper" | "createPortPair">;
-  /** `dcpSandboxChild.js` beside the main scripts. Tests name the source file or a bundle of their own. */
+  /** Path of the sandbox process's script: `dcpSandboxChild.js`, or a test's own bundle. */
   readonly sandboxScript: string;
-  /** Puts rows into the local result cache, and answers the size of their file in bytes. */
+  /** Writes the rows to a file of the local result cache, and returns its size in bytes. */
   readonly writeLocalDcpParquet: (result: LocalResult) => Promise<number>;
 }
 
@@ -18,7 +20,7 @@ interface LocalResult {
 
 let application: DcpHostApplication | undefined;
 
-/** Comes before anything else of this folder. */
+/** Must be called before any other function of this folder. */
 export function setUpDcpHost(given: DcpHostApplication): void {
   application = given;
 }

@@ -31,7 +31,8 @@ class DcpLocalNodeEmptyError extends Data.TaggedError("DcpLocalNodeEmptyError")<
 export async function executeLocalDcpNode(request: unknown): Promise<LocalNodeResult> {
   const node = Schema.decodeUnknownSync(DcpExecuteLocalNodeInputSchema)(request);
   const { nodeRunId, storageUri, orgId, userId } = node;
-  // The plugin is settled first: the rule for local files must hold however it was named.
+  // A request without plugin id means the CSV connector. So the id is set before the check for
+  // local CSV files.
   const given = recordOrEmpty(node.spec);
   const pluginId = stringOrNull(given["connectorId"]) ?? builtInCsvFileManifest.pluginId;
   const pluginVersion = stringOrNull(given["connectorVersion"]) ?? "1.0.0";
@@ -62,7 +63,7 @@ export async function executeLocalDcpNode(request: unknown): Promise<LocalNodeRe
   return { ok: true, nodeRunId, rowCount, byteSize, storageUri, fields };
 }
 
-/** The file that is attached to the node, or else the one whose handle its input names. */
+/** Finds the file that is attached to the node, or else the one that `localSourceRef` refers to. */
 async function resolveLocalCsvInput({ orgId, nodeId, versionId, spec }: LocalNode) {
   const { app, secretStorage } = dcpHostApplication().desktop;
   const registry = openLocalCsvRegistry({ userDataFolder: app.folders.userData, secretStorage });
@@ -78,7 +79,7 @@ async function resolveLocalCsvInput({ orgId, nodeId, versionId, spec }: LocalNod
   });
 }
 
-/** The request only says how to read the file. */
+/** Takes only format options from the request, never the path of the file. */
 function csvReadOptions(input: Readonly<Record<string, unknown>>, file: ResolvedLocalCsv) {
   const { hasHeaders, columnNames, delimiter } = input;
   const areNames =
@@ -101,7 +102,7 @@ function dcpResultFields(result: unknown): LocalNodeResult["fields"] {
 }
 
 function dcpResultRowValues(result: unknown, fields: LocalNodeResult["fields"]): unknown[][] {
-  // A column may be called "constructor", which every record inherits.
+  // A column can be called "constructor", a property that every object inherits.
   return listOrEmpty(recordOrEmpty(result)["rows"]).map((row) =>
     fields.map(({ name }) =>
       isPlainRecord(row) && Object.hasOwn(row, name) ? (row[name] ?? null) : null,

@@ -1,6 +1,7 @@
 /**
- * The credentials of plugins, in one file that the system's key store encrypts. Every operation reads it
- * afresh and is synchronous. A value leaves this file only through `resolveDcpLocalSecretValue`.
+ * Stores the credentials of plugins in one file, encrypted with the system's keyring. Each
+ * operation is synchronous and reads the file again. Only `resolveDcpLocalSecretValue` returns a
+ * secret's value.
  */
 import { unlinkSync } from "node:fs";
 import { join } from "node:path";
@@ -38,7 +39,10 @@ export function listDcpLocalSecrets(): Summary[] {
   return summaries.sort((a, b) => b.updatedAt - a.updatedAt || a.label.localeCompare(b.label));
 }
 
-/** Without a handle it always makes a new secret. An update keeps the owner and the approved hosts. */
+/**
+ * Creates a new secret if the input has no handle. An update keeps the owner and the approved
+ * hosts.
+ */
 export function upsertDcpLocalSecret(input: UpsertInput): Summary {
   const label = input.label.trim();
   const value = input.value.trim();
@@ -80,13 +84,13 @@ export function removeDcpLocalSecret(handle: string): void {
     try {
       return unlinkSync(secretsPath());
     } catch {
-      // An empty store is written instead.
+      // If the file cannot be deleted, an empty store is written below.
     }
   }
   file.update(() => remaining);
 }
 
-/** Any change makes the secret the current one of its key. */
+/** Also makes this secret the newest one of its key, and so the one that is used. */
 export function setDcpSecretHostApproval(
   input: typeof DcpSecretHostApprovalSetInputSchema.Type & {
     readonly actorId: string;
@@ -130,7 +134,7 @@ export function setDcpSecretHostApproval(
   return summaryOf(saved);
 }
 
-/** The keys for which the plugin has a secret, of all keys or of those given. */
+/** Returns the keys for which the plugin has a secret. With `keys`, only those among them. */
 export function getDcpLocalSecretNamesForPlugin(
   pluginId: string,
   keys?: readonly string[],
@@ -169,7 +173,7 @@ function secretsOf(pluginId: string): Secret[] {
   return secrets.filter((secret) => secret.pluginId === pluginId);
 }
 
-/** Of several secrets for one key only the newest counts, with its approvals alone. */
+/** Of several secrets with the same key, only the newest and its approved hosts are used. */
 function currentSecret(pluginId: string, secretKey: string): Secret | undefined {
   return secretsOf(pluginId)
     .filter((secret) => secret.secretKey === secretKey)
@@ -185,7 +189,7 @@ function freeHandle(owner: UpsertInput, secrets: readonly Secret[]) {
   }
 }
 
-/** The names are shortened, never the time, which alone tells two handles apart. */
+/** Shortens the names but never the time, which alone makes handles unique. */
 function dcpLocalSecretHandle(
   { pluginId, secretKey, connectionKind }: UpsertInput,
   time: number,
@@ -199,7 +203,9 @@ function dcpLocalSecretHandle(
   return `desktop-local:${names === "" ? "" : `${names}:`}${time}`;
 }
 
-/** Undefined for all but a bare host name that the URL parser takes as it stands. */
+/**
+ * Returns undefined unless the text is a plain host name, without scheme, port, path or wildcard.
+ */
 function normalizeDcpSecretHost(text: string): string | undefined {
   const host = text.trim().toLowerCase();
   return !host.includes("*") && URL.parse(`https://${host}`)?.hostname === host ? host : undefined;

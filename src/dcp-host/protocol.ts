@@ -1,4 +1,4 @@
-/** What the main process and the plugin sandbox process say to each other. */
+/** The messages between the main process and the plugin sandbox process. */
 import { Rpc, RpcGroup } from "@effect/rpc";
 import { Schema } from "effect";
 import { DcpPluginPermissionDecisionSchema } from "../contract/desktop-contract/plugin-permissions.ts";
@@ -15,7 +15,7 @@ import {
 export type PermissionDecision = typeof DcpPluginPermissionDecisionSchema.Type;
 
 export const ExecuteDcpPluginPayload = Schema.Struct({
-  /** The egress broker knows the execution by it. */
+  /** Identifies the execution, in the egress broker too. */
   requestId: Schema.NonEmptyString,
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,
@@ -24,12 +24,12 @@ export const ExecuteDcpPluginPayload = Schema.Struct({
   pluginPath: Schema.NonEmptyString,
   allowedPluginRoots: Schema.Array(Schema.NonEmptyString),
   spec: Schema.Unknown,
-  /** The values of local secrets never enter the sandbox process. */
+  /** Names only: the values of local secrets never enter the sandbox process. */
   secretNames: Schema.Array(Schema.NonEmptyString),
   permissionDecisions: Schema.Array(DcpPluginPermissionDecisionSchema),
   localSqlTransportPolicies: Schema.optional(Schema.Array(DcpLocalSqlTransportPolicy)),
   localSqlTransportSecrets: Schema.optional(TextTable),
-  /** Only asked for: the sandbox process decides again. */
+  /** The tier that the main process asks for. The sandbox process checks it again. */
   trustTier: DcpTrustTier,
 });
 export type ExecuteDcpPluginPayload = typeof ExecuteDcpPluginPayload.Type;
@@ -42,15 +42,15 @@ export const ExecuteDcpPluginResult = Schema.Struct({
   fingerprint: Schema.Unknown,
   violations: Schema.Array(Schema.Unknown),
   auditEvents: Schema.Array(Schema.Unknown),
-  /** Those that were made during the execution. */
+  /** Only the decisions that were made during this execution. */
   permissionDecisions: Schema.Array(DcpPluginPermissionDecisionSchema),
   executionTimeMs: Schema.Number,
 });
 export type ExecuteDcpPluginResult = typeof ExecuteDcpPluginResult.Type;
 
 /**
- * An answer travels in pieces, since reading a large one at once would hold up the main process for
- * seconds: its rows as JSON lists, and last the answer itself, whose list of rows is empty.
+ * An answer is sent in pieces: first its rows, as JSON lists, then the answer itself, with an empty
+ * list of rows. Decoding a large answer at once would block the main process for seconds.
  */
 export const AnswerPiece = Schema.Union(
   Schema.Struct({ rowsJson: Schema.String }),
@@ -58,10 +58,10 @@ export const AnswerPiece = Schema.Union(
 );
 export type AnswerPiece = typeof AnswerPiece.Type;
 
-/** With what the execution had recorded when it failed. */
+/** The fields of every error, with what the execution had recorded before it failed. */
 const failure = {
   message: Schema.String,
-  /** Where in the plugin's code it happened, the innermost first. */
+  /** Lines of the stack trace that are in the plugin's code, innermost first. */
   places: Schema.optional(Schema.Array(Schema.String)),
   violations: Schema.optional(ExecuteDcpPluginResult.fields.violations),
   auditEvents: Schema.optional(ExecuteDcpPluginResult.fields.auditEvents),
@@ -105,7 +105,10 @@ export const DcpSandboxRpcGroup = RpcGroup.make(
   }),
 );
 
-/** Ends a sandbox process whose plugins have taken too much memory. Nobody else sends it. */
+/**
+ * With this signal a sandbox process ends itself when its plugins use too much memory. Nothing else
+ * sends it, so the main process knows the reason.
+ */
 export const OUT_OF_MEMORY_SIGNAL = "SIGALRM";
 
 /** The `kind` of the message that hands the sandbox process its end of the egress bridge. */

@@ -1,6 +1,6 @@
 /**
- * The main process's side of the plugin sandbox: one process for all executions, which is started again
- * when it dies. What leaves this file, answer or failure, holds no value of a local secret.
+ * The main process's side of the plugin sandbox: one process for all executions, restarted when it
+ * dies. The answers and errors that this file returns contain no values of local secrets.
  */
 import { lookup } from "node:dns/promises";
 import { constants } from "node:os";
@@ -34,7 +34,9 @@ export interface DcpSandboxExecutionInput extends Omit<
   ExecuteDcpPluginPayload,
   "permissionDecisions"
 > {
-  /** What the egress broker enforces. It never goes to the sandbox process. */
+  /**
+   * The permissions that the egress broker enforces. They are never sent to the sandbox process.
+   */
   readonly hostPermissions: DcpPluginPermissions;
 }
 
@@ -42,10 +44,13 @@ export class DcpSandboxRespawnRateLimitError extends Data.TaggedError(
   "DcpSandboxRespawnRateLimitError",
 )<{ readonly message: string }> {}
 
-/** How a process ends by that signal. */
+/** The exit code of a process that was ended by this signal. */
 const OUT_OF_MEMORY = 128 + constants.signals[OUT_OF_MEMORY_SIGNAL];
 
-/** A process that does not answer is only logged: the next execution tries again. */
+/**
+ * Starts the sandbox process before its first use. A failure is only logged, since the next
+ * execution tries again.
+ */
 export async function startDcpSandboxChild(): Promise<void> {
   const { call } = currentHost();
   try {
@@ -56,7 +61,10 @@ export async function startDcpSandboxChild(): Promise<void> {
   }
 }
 
-/** Has no time limit. The audit events and violations of a success are left to the caller. */
+/**
+ * Runs a plugin, without time limit. After a success, the caller must log the audit events and
+ * violations.
+ */
 export async function executeDcpPluginInSandbox(
   input: DcpSandboxExecutionInput,
 ): Promise<ExecuteDcpPluginResult> {
@@ -68,8 +76,9 @@ export async function executeDcpPluginInSandbox(
 }
 
 /**
- * The same for a caller who only hands the rows on. They stay the JSON lists as which they come, since
- * reading and writing millions of them would hold up the application. The answer's own list is empty.
+ * Like `executeDcpPluginInSandbox`, but returns the rows as the JSON lists in which they arrive,
+ * for callers that only pass them on. Parsing and writing millions of rows would block the main
+ * process. The rows in `answer` are empty.
  */
 export async function executeDcpPluginForJsonRows(input: DcpSandboxExecutionInput) {
   const rowLists: string[] = [];
@@ -80,7 +89,10 @@ export async function executeDcpPluginForJsonRows(input: DcpSandboxExecutionInpu
   return { answer, rowLists };
 }
 
-/** Takes a piece of the rows. In JSON text a secret may be escaped, so it is redacted after it has been parsed. */
+/**
+ * Called with each piece of the rows. They must be parsed before `redact`, since a secret can be
+ * escaped in JSON.
+ */
 type TakeRows = (rowsJson: string, redact: (value: unknown) => unknown) => void;
 
 async function execute(
@@ -114,7 +126,7 @@ async function execute(
   }
 }
 
-/** Executions in progress fail. */
+/** Running executions fail. */
 export async function disposeDcpSandboxHost(): Promise<void> {
   await host?.dispose();
 }
@@ -134,7 +146,10 @@ interface Host {
 
 let host: Host | undefined;
 
-/** One for each application, so that a call after its end starts no new process. */
+/**
+ * Keeps one host per application, even after its disposal, so that a late call starts no new
+ * process.
+ */
 function currentHost(): Host {
   const application = dcpHostApplication();
   if (host?.application !== application) host = createHost(application);
@@ -215,7 +230,10 @@ const receiveAnswer = Effect.fn("desktop.dcpSandbox.execute")(function* (
   return yield* Schema.decodeUnknown(ExecuteDcpPluginResult)(last);
 }, Effect.scoped);
 
-/** For the plugin's author, who has only the message otherwise. Crash reports take no `info`. */
+/**
+ * Logs stack trace lines for the plugin's author, who otherwise sees only the message. Crash
+ * reports leave out `info` logs.
+ */
 function logPlaces(plugin: string, failure: unknown): void {
   const places = listOrEmpty(recordOrEmpty(failure)["places"]);
   if (places.length === 0) return;
@@ -229,7 +247,7 @@ function recordFailureDiagnostics(failure: unknown, snapshot: readonly Permissio
   if (Array.isArray(decisions)) storeReturnedPermissionDecisions(decisions, snapshot);
 }
 
-/** What the user has decided while the plugin ran stays in force. */
+/** Does not overwrite what the user has decided while the plugin ran. */
 function storeReturnedPermissionDecisions(
   decisions: readonly unknown[],
   snapshot: readonly PermissionDecision[],

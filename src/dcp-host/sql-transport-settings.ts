@@ -1,4 +1,4 @@
-/** The SQL endpoints that the host approves and their credentials, as the environment names them. */
+/** Reads the approved SQL endpoints and their credentials from environment variables. */
 import { Data, Either, ParseResult, Schema } from "effect";
 import { TextTable } from "../dcp/contract/fields.ts";
 import { DcpLocalSqlTransportPolicy } from "../dcp/contract/local-sql-transport.ts";
@@ -23,7 +23,10 @@ export function readDcpLocalSqlTransportSecretValues(
   return text ? decode(TextTable, text, `${SECRETS} must be a JSON object of texts.`) : {};
 }
 
-/** Names what is wrong. The decoder's own message would quote its value, credentials included. */
+/**
+ * Throws an error that names the invalid fields. The decoder's own message would quote their
+ * values, including credentials.
+ */
 function decode<Value, Json>(schema: Schema.Schema<Value, Json>, text: string, rule: string) {
   const decoded = Schema.decodeEither(Schema.parseJson(schema), { errors: "all" })(text);
   if (Either.isRight(decoded)) return decoded.right;

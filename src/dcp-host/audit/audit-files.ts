@@ -1,6 +1,7 @@
 /**
- * The files of the audit log: one or more for each day, the newest 30 of them kept. No link is followed
- * below the user data. Appending is synchronous, so lines neither mix nor race for a file's name.
+ * Keeps the audit log's files: one or more for each day, 30 in total. Refuses symlinks below the
+ * user data folder. Appending is synchronous, so concurrent entries neither mix nor race for a file
+ * name.
  */
 import {
   closeSync,
@@ -43,7 +44,10 @@ export function appendDcpAuditLines(day: string, lines: readonly string[]): void
   }
 }
 
-/** All lines, in batches between which the event loop has its turn. A file that cannot be read has none. */
+/**
+ * Yields all lines, newest file first. Pauses between batches, so as not to block the event loop.
+ * Skips unreadable files.
+ */
 export async function* readDcpAuditLines(): AsyncGenerator<string[]> {
   let boundary;
   try {
@@ -65,10 +69,10 @@ export async function* readDcpAuditLines(): AsyncGenerator<string[]> {
 }
 
 const FOLDER = "dcp-audit-logs";
-/** Parsing so much takes a few milliseconds. */
+/** Parsing one batch takes a few milliseconds. */
 const BATCH_BYTES = 250_000;
 const FILE_NAME = /^audit-\d{4}-\d{2}-\d{2}(?:-(\d{3}))?\.ndjson$/;
-/** A day's last possible file grows beyond the limit, since a further one would never be read. */
+/** The highest number that a file name can have. A day's last file grows beyond the size limit. */
 const LAST_SEQUENCE = 999;
 
 interface Boundary {
@@ -149,7 +153,7 @@ function appendLines(boundary: Boundary, path: string, lines: readonly string[])
   }
 }
 
-/** A full disk leaves half a line, which must not take the next one with it. */
+/** A full disk can leave half a line at the end. The next entry must not be appended to it. */
 function endsInsideLine(file: number, size: number): boolean {
   const last = Buffer.alloc(1);
   return size > 0 && readSync(file, last, 0, 1, size - 1) === 1 && last.toString() !== "\n";

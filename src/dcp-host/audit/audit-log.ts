@@ -1,6 +1,7 @@
 /**
- * The one log of what happens to plugins on this machine. Entries are cleaned when they are written and
- * again when they are read. Writing never fails its caller.
+ * The audit log of everything that happens to plugins on this machine. Secrets, paths and unknown
+ * fields are removed from entries when they are written, and again when they are read. A failed
+ * write causes no error for the caller.
  */
 import { hash } from "node:crypto";
 import { isPlainRecord, listOrEmpty } from "../../base/untyped-values.ts";
@@ -27,7 +28,7 @@ export function recordDcpAuditEvent(event: FreeRecord): void {
   writeDcpAuditEntries([["audit_event", event]]);
 }
 
-/** What a run has recorded: its events, then its violations. */
+/** Logs what a plugin run has recorded: its audit events, then its permission violations. */
 export function recordDcpAuditDiagnostics(run: {
   readonly auditEvents?: unknown;
   readonly violations?: unknown;
@@ -52,7 +53,10 @@ export function recordPermissionDecision(decision: PermissionDecision): void {
   writeDcpAuditEntries([[granted ? "permission_grant" : "permission_denial", about]]);
 }
 
-/** Newest first. A full log has a third of a million entries, so only those of the page are held. */
+/**
+ * Returns a page of entries, newest first. A full log can have 300,000 entries, so only those of
+ * the page are kept in memory.
+ */
 export async function readDcpAuditLog(
   query: Query = {},
 ): Promise<typeof DcpAuditLogPageSchema.Type> {
@@ -60,7 +64,7 @@ export async function readDcpAuditLog(
   const start = cursor === undefined ? undefined : await findEntry(query, cursor);
   if (cursor !== undefined && start === undefined) return { entries: [], nextCursor: null };
 
-  // The cursor's own entry is collected and then skipped, since its twin of the same id comes after it.
+  // Two entries can have the same id. So the cursor's own entry is collected too, and then skipped.
   const skipped = start === undefined ? 0 : 1;
   let newest: Entry[] = [];
   for await (const lines of readDcpAuditLines()) {
@@ -81,13 +85,13 @@ export async function readDcpAuditLog(
 
 type EntryType = "audit_event" | "permission_violation" | "permission_grant" | "permission_denial";
 
-/** All at once, since each writing looks through the folder of the log. */
+/** Writes all entries at once, since each write has to list the log's folder. */
 function writeDcpAuditEntries(entries: readonly (readonly [EntryType, FreeRecord])[]): void {
   const timestamp = new Date().toISOString();
   const lines = entries.flatMap(([type, record], place) =>
     orReport(() => {
       const data = sanitizeAuditEvent(record);
-      // The place keeps the order of a run, and tells apart what a plugin reports many times.
+      // The index keeps the order of a run's entries, and makes the ids of repeated events differ.
       const id = `${String(place).padStart(4, "0")}-${dcpAuditEntryId(timestamp, type, data)}`;
       return JSON.stringify({ id, type, timestamp, data });
     }),
@@ -95,7 +99,7 @@ function writeDcpAuditEntries(entries: readonly (readonly [EntryType, FreeRecord
   if (lines.length > 0) orReport(() => appendDcpAuditLines(timestamp.slice(0, 10), lines));
 }
 
-/** An entry that fails takes no other with it. */
+/** Logs an error of `write` and goes on, so that one bad entry does not stop the others. */
 function orReport<Result>(write: () => Result): Result | [] {
   try {
     return write();
@@ -120,7 +124,7 @@ async function findEntry(query: Query, id: string): Promise<Entry | undefined> {
 
 const WRITTEN_TIME = /^\{"id":"[\w-]+","type":"\w+","timestamp":"([\d.:TZ-]+)"/;
 
-/** Spares most lines their parsing. False for one that does not begin as this file writes them. */
+/** Compares without parsing the line, which would be slow. False for a line in another format. */
 function isWrittenBefore(line: string, entry: Entry): boolean {
   const timestamp = WRITTEN_TIME.exec(line)?.[1];
   return timestamp !== undefined && timestamp.localeCompare(entry.timestamp) < 0;
@@ -142,7 +146,9 @@ function parseEntry(line: string): Entry | undefined {
   }
 }
 
-/** The data is not cleaned yet. The identifiers taken from it are those that cleaning leaves alone. */
+/**
+ * `data` is not sanitized yet. Sanitizing would not change the fields that are copied out of it.
+ */
 function normalizeDcpAuditEntry(stored: FreeRecord): Entry | undefined {
   const { timestamp } = stored;
   if (typeof timestamp !== "string") return undefined;
@@ -165,7 +171,7 @@ function normalizeDcpAuditEntry(stored: FreeRecord): Entry | undefined {
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : undefined);
 
-/** A time that is no date drops nothing. */
+/** An invalid date in the query filters out nothing. */
 function matchesDcpAuditQuery(entry: Entry, query: Query): boolean {
   const { startDate, endDate, pluginId, eventTypes = [] } = query;
   if (startDate !== undefined && Date.parse(entry.timestamp) < Date.parse(startDate)) return false;

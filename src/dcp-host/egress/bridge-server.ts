@@ -6,7 +6,7 @@ import type { Port } from "../../platform/desktop.ts";
 import { DcpEgressBridgeError, DcpEgressBridgeRequest } from "../protocol.ts";
 import { type DcpHostEgress, failureForPlugin } from "./broker.ts";
 
-/** Gives the function that closes it; answers that come later are dropped. */
+/** Returns the function that closes the bridge. Answers that come later are dropped. */
 export function openEgressBridge(port: Port, broker: Pick<DcpHostEgress, "execute">): () => void {
   let isOpen = true;
   async function answer(message: unknown): Promise<void> {

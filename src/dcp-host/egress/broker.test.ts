@@ -22,7 +22,10 @@ const withHeader = (name?: string) => ({
   headers: [{ _tag: "TemplateHeader", name: "x-key", value: template(name) }] as const,
 });
 
-/** Every name leads to one loopback server, which redirects to the parameter `to`. Only a.test may see secrets. */
+/**
+ * Every host name resolves to one loopback server, which redirects to the URL in the parameter
+ * `to`. Only a.test is approved for secrets.
+ */
 async function setUp(
   network = {},
   answer = (_: IncomingMessage, response: ServerResponse): unknown => response.end("fine"),

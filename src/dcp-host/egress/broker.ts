@@ -1,6 +1,7 @@
 /**
- * Carries out the HTTP requests of running plugins in the main process. It alone sees the values of their
- * secrets, and takes them out of everything that goes back.
+ * Sends the HTTP requests of running plugins, in the main process. Plugins never see the values of
+ * their secrets: the broker inserts them into requests, and redacts them in everything that it
+ * returns.
  */
 import { setMaxListeners } from "node:events";
 import {
@@ -38,7 +39,9 @@ import {
   type HopDependencies,
 } from "./hop.ts";
 
-/** A shorter secret, such as the user name "api", may stand in a name by chance. */
+/**
+ * Shorter secrets are not searched for in host and header names, where "api" can occur by chance.
+ */
 const SHORTEST_KEY = 8;
 
 export interface DcpHostEgressDependencies extends Omit<HopDependencies, "refuseWithoutConsent"> {
@@ -50,13 +53,15 @@ export interface DcpHostEgressDependencies extends Omit<HopDependencies, "refuse
 }
 
 export interface DcpHostEgress {
-  /** Gives the function that ends the registration, and with it the requests still under way. */
+  /**
+   * Returns the function that ends the registration and aborts the execution's pending requests.
+   */
   register(execution: DcpEgressExecution): () => void;
   execute(call: {
     executionId: string;
     request: DcpHostFetchRequest;
   }): Promise<DcpHostFetchResponse>;
-  /** Removes every secret that has been resolved for the execution so far. */
+  /** Redacts every secret that the execution has used so far. */
   redactExecutionValue(executionId: string, value: unknown): unknown;
 }
 
@@ -65,7 +70,7 @@ interface Registration {
   readonly signal: AbortSignal;
   readonly refuseWithoutConsent: ConsentCheck;
   readonly secretValues: Set<string>;
-  /** For the values as they are now. */
+  /** Created on first use, for the current `secretValues`. Reset when a value is added. */
   redactor?: SecretRedactor | undefined;
 }
 
@@ -131,7 +136,9 @@ export function createDcpHostEgress(dependencies: DcpHostEgressDependencies): Dc
   };
 }
 
-/** Of an unexpected failure nothing goes to the plugin: its text may hold anything. */
+/**
+ * Hides unexpected errors from the plugin, since their text could contain anything, even secrets.
+ */
 export function failureForPlugin(error: unknown): typeof DcpEgressBridgeError.Type {
   return error instanceof DcpHostFetchRejectedError ||
     error instanceof DcpSecretHostApprovalRequiredError
@@ -173,7 +180,7 @@ async function executeHostFetch(
         destinationHost: hop.url.hostname,
       };
     }
-    // It would go to name servers, into the audit log and into stored decisions.
+    // A secret in a host name would reach DNS servers, the audit log and stored decisions.
     if (url.hostname !== hop.url.hostname && holdsSecret(registration, url.hostname)) {
       throw createHostFetchRejection(
         "RedirectDenied",
@@ -197,14 +204,14 @@ async function executeHostFetch(
   );
 }
 
-/** Names of hosts and of headers arrive in lower case, in which the redaction finds no secret. */
+/** Host and header names arrive in lower case, where the redactor would not find a secret. */
 function holdsSecret({ secretValues }: Registration, name: string): boolean {
   return [...secretValues].some(
     (value) => value.length >= SHORTEST_KEY && name.includes(value.toLowerCase()),
   );
 }
 
-/** Also of the secrets of earlier requests: a server may give back what it was told before. */
+/** Also redacts the secrets of earlier requests, which the server can send back later. */
 function redactHostFetchResponse(
   registration: Registration,
   response: DcpHostFetchResponse,

@@ -1,6 +1,6 @@
 /**
- * One HTTP exchange with addresses that have been checked. The name server is not asked again, so it
- * cannot answer differently between the check and the connection.
+ * Sends one HTTP request to addresses that have already been checked. There is no second DNS
+ * lookup, which could return other addresses.
  */
 import { isIP, type LookupFunction } from "node:net";
 import { unmapIpv4MappedAddress } from "../../dcp/host-fetch/egress-address.ts";
@@ -24,7 +24,7 @@ export type PinnedResponse = Omit<DcpHostFetchResponse, "url" | "redirected">;
 /** Follows no redirect. */
 export async function fetchWithPinnedAddresses(request: PinnedRequest): Promise<PinnedResponse> {
   const { url, method, body = null, signal } = request;
-  const { Agent, fetch } = (await import("undici")).default; // bundled, it has no other export
+  const { Agent, fetch } = (await import("undici")).default; // the bundle has no named exports
   const lookup = createPinnedLookup(url.hostname, request.resolvedAddresses);
   const dispatcher = new Agent({ connect: { lookup } });
   try {
@@ -52,7 +52,7 @@ export function assertWithinResponseLimit(bytes: number, host: string): void {
   throw createHostFetchRejection("ResponseTooLarge", message, { host });
 }
 
-/** The chunks are unpacked already, while the declared length is that of the packed body. */
+/** The chunks are decompressed already, so their total can exceed the declared length. */
 async function readBoundedResponseBody(
   body: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   host: string,
@@ -70,7 +70,8 @@ async function readBoundedResponseBody(
 function createPinnedLookup(host: string, addresses: readonly string[]): LookupFunction {
   const plain = (name: string) => unmapIpv4MappedAddress(name).toLowerCase();
   return (hostname, { family: wanted, all }, callback) => {
-    // At once, a connection without a route would fail before anybody listens, and end the application.
+    // If the callback ran immediately, a failing connection would emit its error before anything
+    // listens for it, which would crash the application.
     const answer = (...outcome: Parameters<typeof callback>) =>
       process.nextTick(callback, ...outcome);
     const refuse = (_tag: string, message: string) =>

@@ -19,17 +19,22 @@ export function isSameDecisionKey(a: DecisionKey, b: DecisionKey): boolean {
   );
 }
 
-/** Each stored refusal asks for the user's attention. Further ones of a run are only refused. */
+/** How many refusals of a run are stored. The window shows each of them to the user. */
 const MAX_PROMPTS = 50;
 
-/** Gives why a use is refused for want of the user's consent, or nothing. */
+/**
+ * Returns why an action is refused for lack of the user's consent, or undefined if it is allowed.
+ */
 export type ConsentCheck = (
   key: DecisionKey,
   action: string,
   level: DcpPermissionLevel | undefined,
 ) => string | undefined;
 
-/** For one run: a stored decision counts, and else a use that needs a question is refused. */
+/**
+ * Creates the check for one run. It follows a stored decision. Without one, it refuses what the
+ * user would have to be asked about.
+ */
 export function createConsentCheck(decisions: {
   readonly find: (key: DecisionKey) => PermissionDecision | undefined;
   readonly store: (refusal: PermissionDecision, action: string) => void;

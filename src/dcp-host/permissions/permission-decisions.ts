@@ -1,6 +1,6 @@
 /**
- * What has been granted or denied to each version of a plugin. Every operation reads the file afresh and
- * is synchronous. A decision is replaced by a later one, but never deleted.
+ * Stores which permissions were granted or denied to each version of a plugin. Each operation is
+ * synchronous and reads the file again. A new decision replaces the previous one. None is deleted.
  */
 import { renameSync } from "node:fs";
 import { join } from "node:path";
@@ -21,7 +21,7 @@ type Permission = Pick<DecisionKey, "permissionType" | "resource">;
 type Actor = typeof DcpPluginPermissionActorSchema.Type;
 
 export const dcpPermissionDecisionStore = {
-  /** Newest first. */
+  /** Returns the newest decision first. */
   list(pluginId?: string, pluginVersion?: string): PermissionDecision[] {
     return loadDcpPermissionDecisions()
       .decisions.filter((decision) => decision.pluginId === (pluginId ?? decision.pluginId))
@@ -69,7 +69,9 @@ export const dcpPermissionDecisionStore = {
     });
   },
 
-  /** For a run's decision: what the user has decided since the snapshot stays, and the answer is false. */
+  /**
+   * Stores a run's decision and returns true, unless the stored one has changed since the snapshot.
+   */
   recordDecisionIfUnchanged(
     decision: PermissionDecision,
     snapshot: PermissionDecision | undefined,
@@ -77,7 +79,7 @@ export const dcpPermissionDecisionStore = {
     return this.recordDecisionsIfUnchanged([decision], snapshot ? [snapshot] : []) > 0;
   },
 
-  /** The same for all decisions of a run, with one write. Gives how many were stored. */
+  /** Does the same for all decisions of a run in one write. Returns how many were stored. */
   recordDecisionsIfUnchanged(
     decisions: readonly PermissionDecision[],
     snapshot: readonly PermissionDecision[],
@@ -104,7 +106,7 @@ function decisionsPath(): string {
   );
 }
 
-/** The decision under one key, and the way to replace it. */
+/** Returns the stored decision with this key, and a function that replaces it. */
 function openSlot(key: DecisionKey) {
   const store = loadDcpPermissionDecisions();
   return {
@@ -116,12 +118,15 @@ function openSlot(key: DecisionKey) {
   };
 }
 
-/** Each takes the place of an earlier one with its key. A file that cannot be read is put aside. */
+/**
+ * Each added decision replaces the stored one with the same key. An unreadable file is renamed
+ * first, not overwritten.
+ */
 function saveDecisions(store: LoadedDecisions, added: readonly PermissionDecision[]): void {
   const path = decisionsPath();
   const kept = new Map(store.decisions.map((decision) => [keyText(decision), decision]));
   for (const decision of added) {
-    kept.delete(keyText(decision)); // the latest stand last
+    kept.delete(keyText(decision)); // moves the decision to the end
     kept.set(keyText(decision), decision);
   }
   if (store.isUnreadable) renameSync(path, `${path}.unreadable-${Date.now()}`);
@@ -140,7 +145,7 @@ const StoredDecisions = Schema.parseJson(
   Schema.Struct({ version: Schema.Literal(1), decisions: Schema.Array(Schema.Unknown) }),
 );
 
-/** Early files held only grants. */
+/** Files of early versions hold only grants, without `granted` and `decidedBy`. */
 const StoredDecision = Schema.Struct({
   ...DcpPluginPermissionDecisionSchema.fields,
   granted: Schema.optionalWith(Schema.Boolean, { default: () => true }),

@@ -1,6 +1,6 @@
 /**
- * Decides one access of a plugin by the permissions that it declares. What the user has decided comes on
- * top of this, in the egress broker and in the sandbox's permission checker.
+ * Checks one access of a plugin against the permissions that it declares. The user's own decisions
+ * are checked elsewhere: in the egress broker and in the sandbox's permission checker.
  */
 import { BlockList, isIP } from "node:net";
 import type {
@@ -42,7 +42,7 @@ export function evaluateNetworkPermission(
   });
 }
 
-/** `path` is a real path. */
+/** `path` must be a real path, without symlinks. */
 export function evaluateFilesystemPermission(
   { filesystem }: DcpPluginPermissions,
   trustTier: DcpTrustTier,
@@ -131,7 +131,7 @@ function checkList(
     : deny(`${what} ${value} not in allowed list`, level === "prompt");
 }
 
-/** Without a regular expression: a plugin writes the pattern, and could make one search for hours. */
+/** Uses no regular expression: plugins write the patterns, and could make matching take hours. */
 function matchesPermissionPattern(value: string, pattern: string): boolean {
   const [first = "", ...middle] = pattern.split("*");
   const last = middle.pop();

@@ -53,7 +53,10 @@ export const builtInCsvFileManifest: DcpPluginManifest = {
   ],
 };
 
-/** This very text is written into the workspace, compared with what stands there, and run in the sandbox. */
+/**
+ * This exact text is written to the workspace, compared with the file there, and run in the
+ * sandbox.
+ */
 export const builtInCsvFileSource = String.raw`const manifest = ${JSON.stringify(builtInCsvFileManifest, null, 2)};
 
 export const connectors = { "csv-file": { manifest, normalizeInput, render, fingerprint, execute } };

@@ -1,4 +1,7 @@
-/** Keeps the CSV connector that ships with the application in the first workspace. A failure is only logged. */
+/**
+ * Installs the built-in CSV connector in the first workspace, and repairs it there. Failures are
+ * only logged.
+ */
 import { mkdir } from "node:fs/promises";
 import { Effect } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
@@ -12,14 +15,14 @@ import { readJsonIfAny, recoverDcpWorkspaces } from "./workspace-files.ts";
 
 const FOLDER = ["registry", builtInCsvFileManifest.pluginId];
 
-/** Half-done installs are settled first: one of them may be about this very folder. */
+/** First finishes or undoes interrupted installs, since one of them can affect the same folder. */
 export async function installBuiltInCsvPluginInFirstRoot(): Promise<void> {
   await recoverDcpWorkspaces();
   const [root] = listDcpWorkspaceRoots();
   if (root !== undefined) await installBuiltInCsvPlugin(root);
 }
 
-/** A plugin of the same id from another origin stays. */
+/** Does not overwrite a plugin of another origin that has the same id. */
 async function installBuiltInCsvPlugin(root: string): Promise<void> {
   const present = await readJsonIfAny(root, ...FOLDER, "manifest.json");
   if (present !== undefined && recordOrEmpty(present)["origin"] !== "first_party_bundled") return;
@@ -32,7 +35,7 @@ async function installBuiltInCsvPlugin(root: string): Promise<void> {
   }
 }
 
-/** Every listing comes here, so an intact file is not written again. */
+/** Called whenever plugins are listed, so a file that is intact is not written again. */
 async function restore(pluginRoot: string, file: string, data: string): Promise<void> {
   const relativeSegments = [...FOLDER, ...file.split("/")];
   const present = await runPromise(

@@ -1,4 +1,7 @@
-/** A plugin's manifest and source text, to be shown. No link is followed: it could lead to any file of the user. */
+/**
+ * Reads a plugin's manifest and source code for display. Follows no symlinks, which could lead to
+ * any file of the user.
+ */
 import { Schema } from "effect";
 import { runPromise } from "../../base/run-promise.ts";
 import {

@@ -13,11 +13,14 @@ import { readJsonIfAny } from "./workspace-files.ts";
 
 const PLUGINS_AT_ONCE = 8;
 
-/** A draft at the installed version is left out; any other one is that plugin's update. */
+/**
+ * Leaves out drafts whose version is installed. Any other draft of an installed plugin is its
+ * update.
+ */
 export async function listDcpPlugins(): Promise<typeof DcpPluginListSchema.Type> {
   await installBuiltInCsvPluginInFirstRoot();
   const workspaceRoots = listDcpWorkspaceRoots();
-  // By folder, since two roots can be one through a link.
+  // Keyed by folder, since two roots can be the same folder through a symlink.
   const found = new Map<string, PluginSummary>();
   for (const root of workspaceRoots) {
     for (const summary of await readWorkspace(root)) found.set(summary.path, summary);
@@ -44,7 +47,7 @@ async function readWorkspace(root: string): Promise<PluginSummary[]> {
   ];
 }
 
-/** Those of the index, then the folders that it does not list. */
+/** Reads the plugins that the index lists, then the folders that it does not list. */
 async function readBucket(
   root: string,
   bucket: PluginBucket,

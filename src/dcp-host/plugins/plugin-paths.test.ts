@@ -13,7 +13,7 @@ import { isBuiltInFirstPartyPluginPath } from "./plugin-trust.ts";
 import { safeReadDcpPluginFileIfPresent } from "./safe-read.ts";
 
 let home: string;
-/** The first workspace, which is a link. */
+/** The first workspace's folder, which is a symlink. */
 let root: string;
 
 beforeEach(() => {

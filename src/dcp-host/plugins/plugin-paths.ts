@@ -1,4 +1,4 @@
-/** The workspaces in which plugins live on this machine, and a plugin's folder inside them. */
+/** Finds the plugin workspaces on this machine, and a plugin's folder in them. */
 import { existsSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
@@ -16,7 +16,7 @@ export class DcpPluginPathNotFoundError extends Data.TaggedError("DcpPluginPathN
   readonly pluginId: string;
 }> {}
 
-/** In the order in which they are searched. None of them need exist. */
+/** Returns the workspace folders in search order. They need not exist. */
 export function listDcpWorkspaceRoots(platform: NodeJS.Platform = process.platform): string[] {
   const chosen = process.env["HALVEX_DCP_PLUGIN_WORKSPACE"];
   const home = homedir();
@@ -33,12 +33,17 @@ export function listDcpWorkspaceRoots(platform: NodeJS.Platform = process.platfo
   return [...new Set(roots)];
 }
 
-/** Each root as it is configured and with its links resolved, which is how the list names a plugin's folder. */
+/**
+ * Returns each root as configured and with symlinks resolved, as in the paths of the plugin list.
+ */
 export function listDcpWorkspaceRootVariants(): string[] {
   return listDcpWorkspaceRoots().flatMap(variantsOfRoot);
 }
 
-/** A given path must lie in a workspace but need not exist. Without one, a draft comes before its installation. */
+/**
+ * `pluginPath` must be inside a workspace, but need not exist. Without it, finds the plugin by id,
+ * and prefers a draft to the installed plugin.
+ */
 export function resolveDcpPluginPath(pluginId: string, pluginPath?: string): string {
   return pluginPath
     ? locateInWorkspaces(pluginPath).absolute
@@ -85,11 +90,11 @@ function variantsOfRoot(root: string): string[] {
   try {
     return [resolve(root), canonicalize(resolve(root))];
   } catch {
-    return []; // a root that cannot be inspected admits nothing
+    return []; // no path counts as inside a root that cannot be read
   }
 }
 
-/** The real path of as much as exists, followed by the rest. */
+/** Resolves symlinks in the part of the path that exists, and appends the rest. */
 function canonicalize(path: string): string {
   try {
     return realpathSync(path);

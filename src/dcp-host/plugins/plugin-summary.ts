@@ -1,6 +1,6 @@
 /**
- * What the list tells of one plugin. Its files are read undecoded, so that an unfinished draft shows too:
- * a value of the wrong kind counts as absent, and every summary fits its record.
+ * Builds a plugin's entry for the plugin list. Unfinished drafts are listed too, so a value of the
+ * wrong type in their files counts as absent.
  */
 import { access, constants, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -31,7 +31,10 @@ import { readJsonIfAny } from "./workspace-files.ts";
 export type PluginSummary = typeof DcpPluginSummarySchema.Type;
 export type PluginBucket = "drafts" | "registry";
 
-/** Undefined without a manifest of this plugin. The file boundary refuses an id that is no plain folder name. */
+/**
+ * Returns undefined if the folder has no manifest of this plugin, or the id is no plain folder
+ * name.
+ */
 export async function readDcpPluginSummary(
   root: string,
   bucket: PluginBucket,
@@ -80,7 +83,7 @@ export async function readDcpPluginSummary(
   };
 }
 
-/** The first of the candidates that is a file to read. A link counts as absent. */
+/** Returns the first candidate that is a readable file. Skips symlinks. */
 export async function findReadableFile(folder: string, candidates: readonly string[]) {
   for (const candidate of candidates) {
     try {
@@ -90,7 +93,7 @@ export async function findReadableFile(folder: string, candidates: readonly stri
       if (status.isFile())
         return { path: join(folder, candidate), segments, sizeBytes: status.size };
     } catch {
-      // Then the next one.
+      // Not readable, so the next candidate is tried.
     }
   }
   return undefined;
@@ -103,7 +106,7 @@ function rollbackTargets(history: unknown): string[] {
     .filter(isNonEmptyString);
 }
 
-/** What the manifest claims, not what a run gets. */
+/** Summarizes what the manifest claims, not what the plugin is really allowed to do. */
 function summarizeDcpPluginTrust(manifest: FreeRecord) {
   const { trust, origin, sources } = manifest;
   const { tier, permissions, allowedNetworkHosts, allowedSecretScopes } = recordOrEmpty(trust);

@@ -1,4 +1,6 @@
-/** Checks a draft and saves the report that its installation will ask for. The workspace's own log notes it. */
+/**
+ * Validates a draft, and saves the report that installing it requires. Logs this in the workspace.
+ */
 import { basename, dirname } from "node:path";
 import { Data, Effect } from "effect";
 import { runPromise } from "../../base/run-promise.ts";
@@ -38,7 +40,7 @@ export class DcpValidationExecutionError extends Data.TaggedError("DcpValidation
 
 type Request = typeof DcpValidatePluginInputSchema.Type;
 
-/** A draft that does not pass is no failure: the answer says why. */
+/** Does not fail for an invalid draft: the result says what is wrong with it. */
 export const validateDcpPlugin = (request: Request) => runPromise(validateDraft(request));
 
 const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request: Request) {

@@ -1,4 +1,4 @@
-/** Reads a plugin's files so that neither a link nor a relative path leads out of its workspace. */
+/** Reads a plugin's files. No symlink or relative path can lead outside its workspace. */
 import {
   closeSync,
   constants,
@@ -19,7 +19,7 @@ export class DcpSafeReadError extends Data.TaggedError("DcpSafeReadError")<{
 
 export interface PluginFolder {
   readonly pluginPath: string;
-  /** A root and the folders above it may be links; nothing below it may. */
+  /** Roots and the folders above them may be symlinks. Below a root, symlinks are refused. */
   readonly allowedRoots: readonly string[];
 }
 
@@ -27,7 +27,7 @@ export interface PluginFile extends PluginFolder {
   readonly relativePath: string;
 }
 
-/** What is missing fails with the code ENOENT, here and below. */
+/** Throws an error with the code ENOENT if the folder is missing. */
 export function resolveSafeDcpPluginPath({ pluginPath, allowedRoots }: PluginFolder): string {
   const folder = resolve(pluginPath);
   const root = allowedRoots.find((candidate) => isInsideOrSameDirectory(folder, candidate));
@@ -60,7 +60,10 @@ export function safeReadDcpPluginFileIfPresent(file: PluginFile): string | undef
   }
 }
 
-/** For a path that has been checked: follows no link put there since, and waits for no named pipe. */
+/**
+ * Reads a file whose path was checked before. Refuses a symlink that has replaced it since, and
+ * does not block on a named pipe.
+ */
 export function readRegularFile(path: string): Buffer {
   const handle = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
   try {

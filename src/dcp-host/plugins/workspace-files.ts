@@ -8,7 +8,10 @@ import { recoverWorkspace } from "../../dcp/workspace/open-workspace.ts";
 import { canonicalPluginRoot, readPluginTextFile } from "../../dcp/workspace/plugin-files.ts";
 import { listDcpWorkspaceRoots, listDcpWorkspaceRootVariants } from "./plugin-paths.ts";
 
-/** Settles the installs that a killed process left half done. One broken workspace stops no other. */
+/**
+ * Finishes or undoes installs that were interrupted when a process died. One broken workspace does
+ * not affect the others.
+ */
 export async function recoverDcpWorkspaces(): Promise<void> {
   for (const root of listDcpWorkspaceRoots()) {
     await runPromise(recoverWorkspace(root)).catch((error: unknown) => {
@@ -26,7 +29,7 @@ export async function resolveUnlinkedPluginFolder(pluginPath: string): Promise<s
   return await runPromise(canonicalPluginRoot(root, ...way));
 }
 
-/** Undefined for a file that is missing, linked, unreadable or no JSON. */
+/** Returns undefined for a file that is missing, behind a symlink, unreadable or not JSON. */
 export function readJsonIfAny(root: string, ...segments: readonly string[]): Promise<unknown> {
   return readPluginTextFile(root, ...segments).pipe(
     Effect.flatMap((text) => Effect.try((): unknown => JSON.parse(text) ?? undefined)),

@@ -1,10 +1,16 @@
-/** What one execution notes down for the main process, whether it succeeds or fails. */
+/**
+ * Collects the audit events, violations and decisions of one execution for the main process, even
+ * if the execution fails.
+ */
 import { Schema } from "effect";
 import { DcpAuditEventType } from "../../dcp/contract/audit-event.ts";
 import type { ExecuteDcpPluginPayload, PermissionDecision } from "../protocol.ts";
 import { readPluginJson } from "./plugin-json.ts";
 
-/** A plugin in a loop would fill this process, and hold up the main process, which writes each entry. */
+/**
+ * Without limits, a plugin in a loop could fill the memory, and keep the main process busy with
+ * logging.
+ */
 const MAX_ENTRIES = 1_000;
 const MAX_BYTES = 2 * 1024 * 1024;
 
@@ -23,7 +29,10 @@ export class Diagnostics {
     this.#plugin = `${pluginId}@${pluginVersion}`;
   }
 
-  /** Comes before an entry that plugin code has caused. Throws when there is no more room. */
+  /**
+   * Must be called before adding an entry that plugin code has caused. Throws if there are too
+   * many.
+   */
   makeRoomFor(entry: object): void {
     const { bytes } = readPluginJson(JSON.stringify(entry));
     if (this.#entries >= MAX_ENTRIES || this.#bytes + bytes > MAX_BYTES) {
@@ -35,7 +44,7 @@ export class Diagnostics {
 
   audit(event: Readonly<Record<string, unknown>>): void {
     this.auditEvents.push(event);
-    // Nobody redacts this line, so it shows no text that the plugin has made up.
+    // This line is not redacted, so it must not contain text from the plugin.
     const type = Schema.is(DcpAuditEventType)(event["eventType"]) ? event["eventType"] : "?";
     console.log(`[dcp-sandbox-child] Audit: ${type} plugin=${this.#plugin}`);
   }

@@ -1,4 +1,6 @@
-/** The sandbox process's end of the egress bridge: it asks the main process for every HTTP request. */
+/**
+ * The sandbox process's end of the egress bridge: asks the main process to send each HTTP request.
+ */
 import { Data, Option, Schema } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import {
@@ -16,12 +18,16 @@ export class DcpEgressBridgeUnavailableError extends Data.TaggedError(
 )<{ readonly message: string }> {}
 
 export interface DcpEgressBridgeClient {
-  /** Waits for the port. The request is as the plugin wrote it. */
+  /**
+   * Waits until the bridge is connected. `request` comes from the plugin and is not validated yet.
+   */
   hostFetch(executionId: string, request: unknown): Promise<DcpHostFetchResponse>;
   close(): void;
 }
 
-/** The port comes right after the process reports ready, so this must be called before. */
+/**
+ * Must be called before the process reports that it is ready, since the port arrives right after.
+ */
 export function openEgressBridgeClient(parent: ParentChannel | undefined): DcpEgressBridgeClient {
   if (parent === undefined) {
     const message = "The DCP egress bridge requires the parent port of a helper process.";

@@ -31,7 +31,7 @@ export function openPluginImport(specifier: string, importer: string, root: stri
   return { path, text: readRegularFile(path).toString() };
 }
 
-/** Gives the real path. `what` names the file in the refusal. */
+/** Returns the real path. `what` names the file in the error message. */
 export function resolveInsideDcpPluginRoot(path: string, root: string, what: string): string {
   const realPath = realpathSync(path);
   if (isInsideOrSameDirectory(realPath, realpathSync(root))) return realPath;

@@ -1,17 +1,20 @@
 /**
- * The world of a plugin's code: the language, four classes for URLs and texts, and one way to ask the
- * process for something. Plugin code can replace any built-in object after this has run, so the limits
- * here rest on local variables alone.
+ * Prepares the global objects of a plugin's isolate: the language itself, four classes for URLs and
+ * text encoding, and a way to call the process. Plugin code can replace any built-in object later,
+ * so the limits here use only local variables.
  */
 type Send = (id: number, service: string, values: string) => void;
-/** An answer that is a text comes as it is: it may be a whole file. */
+/** A string is passed as it is, not as JSON, since it can be a whole file. */
 export type Outcome = [form: "text" | "json", answer: string];
 export type Tools = ReturnType<typeof prepare>;
 
-/** Travels into the isolate as text, so it uses its arguments and the language itself, nothing else. */
+/**
+ * Its source text runs inside the isolate, so it can use only its arguments and the language
+ * itself.
+ */
 export function prepare(askNow: (question: string, values: string) => string) {
   const world = globalThis as any;
-  // An isolate compiles code from strings, whatever flags the process has.
+  // Flags that forbid `eval` in the process have no effect in an isolate, so it is removed here.
   for (const sample of [() => {}, async () => {}, function* () {}, async function* () {}]) {
     const prototype = Object.getPrototypeOf(sample);
     const refuse = function () {
@@ -25,7 +28,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
   delete world.eval;
   delete world.WebAssembly;
 
-  // What a buffer grows by counts for no limit, so none can grow.
+  // The memory limit ignores what a buffer grows by, so resizable buffers are not available.
   for (const name of ["ArrayBuffer", "SharedArrayBuffer"]) {
     const Growable = world[name];
     const { construct } = Reflect;
@@ -168,9 +171,9 @@ export function prepare(askNow: (question: string, values: string) => string) {
   const ask = async (service: string, ...values: unknown[]) =>
     await askInJson(service, write(values));
   async function askInJson(service: string, text: string): Promise<any> {
-    // Anything else could lie about its length, and would be copied into the process.
+    // Another object could fake its length, and would be copied into the process.
     if (typeof text !== "string") throw new TypeError("Only text can leave a plugin");
-    if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once"); // the process would drown in them
+    if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once"); // protects the process
     if (unansweredCharacters + text.length > MAX_CHARACTERS)
       throw new Error("Too much data at once");
     unanswered += 1;
@@ -185,7 +188,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
   return {
     ask,
     askInJson,
-    /** Gives the outcome of the whole program. */
+    /** Returns the program's result, or its error, as JSON. */
     async run(given: Send, program: () => unknown): Promise<string> {
       send = given;
       try {
@@ -193,7 +196,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
       } catch (thrown: any) {
         const name = String(thrown?._tag ?? thrown?.name ?? "Error");
         const message = String(thrown?.message ?? thrown).slice(0, 100_000);
-        const stack = String(thrown?.stack).slice(-10_000); // its places come last
+        const stack = String(thrown?.stack).slice(-10_000); // the stack trace follows the message
         return write({ error: { name, message, stack } });
       }
     },
@@ -207,7 +210,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
       library = given;
       library.useWait((ms: number) => ask("wait", ms));
     },
-    /** A connector's function gives a value, a promise or an effect. */
+    /** Resolves what a connector's function returns: a value, a promise or an effect. */
     finish: async (answer: any) => {
       if (Object(answer) !== answer || !(Symbol.for("effect/Effect") in answer)) return answer;
       if (library === undefined) await ask("library");

@@ -1,10 +1,14 @@
 /**
- * Four built-ins throw no error when they cut a text into more items than a list can hold: the engine
- * ends the process, and all runs in it. So they count first. Plugin code can replace any built-in later,
- * and can hand in values that change, so each is taken in advance and each value is converted only once.
+ * Replaces four built-in functions that split text. If there are more parts than a list can hold,
+ * the engine throws no error but crashes the process, with all its runs. So these versions count
+ * the parts first. Plugin code can replace built-in functions later, and pass objects whose text
+ * changes. So the originals are saved in advance, and each value is converted to text only once.
  */
 
-/** Travels into the isolate as text, like `prepare`. The engine's own limit is just below 2 ** 27. */
+/**
+ * Its source text runs inside the isolate, like that of `prepare`. The engine's limit is almost 2
+ * ** 27.
+ */
 export function guardLists(mostItems = 134_000_000): void {
   const method = (owner: any, name: PropertyKey): any => Function.prototype.call.bind(owner[name]);
   const Pattern = RegExp;
@@ -28,12 +32,12 @@ export function guardLists(mostItems = 134_000_000): void {
   }
 
   function countMatches(text: string, given: RegExp, enough: number): number {
-    const pattern = new Pattern(given); // a copy, whose place in the text is its own
+    const pattern = new Pattern(given); // a copy, which has its own `lastIndex`
     if (!isGlobal(pattern)) return 0;
     let count = 0;
     for (let found; count <= enough && (found = exec(pattern, text)); count++) {
       if (found[0] !== "") continue;
-      // Never into the middle of a character, from where a Unicode pattern would step back.
+      // Never stops inside a surrogate pair, from where a Unicode pattern would step back.
       const isPair = codePointAt(text, pattern.lastIndex) > 0xffff;
       pattern.lastIndex += isPair ? 2 : 1;
       if (isPair) count++;
@@ -41,7 +45,7 @@ export function guardLists(mostItems = 134_000_000): void {
     return count;
   }
 
-  /** Counts only in a text that is long enough to be too much, so an ordinary call costs nothing. */
+  /** Counts only if the text is long enough to have too many parts, so ordinary calls stay fast. */
   function assertAtMost(most: number, text: string, pattern: string | RegExp): void {
     if (text.length < most) return;
     const count =
@@ -71,7 +75,8 @@ export function guardLists(mostItems = 134_000_000): void {
   patterns[Symbol.replace] = function (given: any, by: any) {
     const text = `${given}`;
     const replacement = typeof by === "function" ? by : `${by}`;
-    // For each match and each "$1" the engine notes up to three items, in a list that grows by doubling.
+    // The engine stores up to three items per match and per "$1", in a list that doubles when it is
+    // full.
     const parts = typeof replacement === "string" ? 1 + countParts(replacement, "$") : 1;
     if (replacement !== "") assertAtMost(mostItems / (2 * 3 * parts), text, this);
     return replace(this, text, replacement);

@@ -1,7 +1,8 @@
 /**
- * Sees to the memory of the whole sandbox process. An isolate's own limit knows the engine's heap and plain
- * buffers only, not what a date formatter takes, for instance; and of an isolate that the engine has given
- * up nothing is ever freed. So a process that grows too large ends itself, and the host starts a new one.
+ * Watches the memory of the whole sandbox process. An isolate's own limit covers only the engine's
+ * heap and plain buffers, but not date formatters, for instance. And the engine never frees the
+ * memory of an isolate that it has abandoned. So a process that grows too large ends itself, and
+ * the host starts a new one.
  */
 import { OUT_OF_MEMORY_SIGNAL } from "../protocol.ts";
 
@@ -12,7 +13,7 @@ const CHECK_EVERY_MS = 100;
 let openRuns = 0;
 let checks: NodeJS.Timeout | undefined;
 
-/** Gives the function to call at the run's end. */
+/** Returns a function that must be called when the run ends. */
 export function watchMemoryOfRun(): () => void {
   openRuns += 1;
   checks ??= setInterval(endWhenTooLarge, CHECK_EVERY_MS);
@@ -24,11 +25,11 @@ export function watchMemoryOfRun(): () => void {
   };
 }
 
-/** Also for the moment after an isolate was lost, when no run may be open. */
+/** Also called after an isolate was lost, since the regular checks stop with the last run. */
 export function endWhenTooLarge(): void {
   const limitMb = openRuns * RUN_LIMIT_MB + PROCESS_LIMIT_MB;
   if (process.memoryUsage.rss() / 2 ** 20 <= limitMb) return;
   console.error(`[dcp-sandbox-child] Plugins took more than ${limitMb} MB, so this process ends`);
-  // At once: a run that begins now belongs into the next process.
+  // Ends immediately, so that the next run starts in a new process.
   process.kill(process.pid, OUT_OF_MEMORY_SIGNAL);
 }

@@ -1,4 +1,7 @@
-/** The permission checks of one execution: the plugin's permissions first, then what the user has decided. */
+/**
+ * Checks the permissions of one execution: first what the plugin declares, then what the user has
+ * decided.
+ */
 import type {
   DcpPermissionCheckRequest,
   DcpPermissionCheckResult,
@@ -21,7 +24,7 @@ export type PermissionChecker = (request: DcpPermissionCheckRequest) => DcpPermi
 const OTHER_THAN_NETWORK = ["filesystem", "environment", "subprocess", "ipc"] as const;
 type PermissionType = (typeof OTHER_THAN_NETWORK)[number] | "network";
 
-/** Of two stored decisions with one key the later counts. */
+/** If two stored decisions have the same key, the later one counts. */
 export function createDcpPermissionChecker(
   stored: readonly PermissionDecision[],
   trustTier: DcpTrustTier,

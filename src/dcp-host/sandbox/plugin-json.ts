@@ -1,9 +1,9 @@
-/** The JSON texts that cross the border of an isolate. */
+/** Reads and writes the JSON text that crosses the border of an isolate. */
 import { isObjectRecord } from "../../base/untyped-values.ts";
 
-/** Much deeper values overflow the stack of whatever copies them, in the main process too. */
+/** Copying much deeper values would overflow the stack, here or in the main process. */
 const MAX_DEPTH = 200;
-/** About what a list or a record costs beside its text. */
+/** Roughly how much memory a list or an object needs in addition to its text. */
 const BYTES_PER_OBJECT = 50;
 
 /** Parses what plugin code wrote, and estimates how much memory it takes to keep. */
@@ -12,7 +12,7 @@ export function readPluginJson(text: string): { readonly value: unknown; readonl
   return { value, bytes: text.length + BYTES_PER_OBJECT * countObjects(value, 0) };
 }
 
-/** Of a failure, only its texts go in. */
+/** Turns an error into JSON. Includes only those of its properties that are strings. */
 export function failureText(error: unknown): string {
   const { name, message } = error instanceof Error ? error : new Error(String(error));
   const texts = Object.entries(Object(error)).filter(([, value]) => typeof value === "string");

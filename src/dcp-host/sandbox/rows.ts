@@ -1,12 +1,15 @@
-/** The rows of one execution. They are checked as they leave the isolate, and sent on at once. */
+/**
+ * Takes the rows of one execution from the isolate, validates them, and sends them to the main
+ * process.
+ */
 import { Schema } from "effect";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { readPluginJson } from "./plugin-json.ts";
 
-/** The main process will hold all rows at once, and must survive that. */
+/** Limits the size of all rows together, since the main process keeps them in memory. */
 const MAX_BYTES = 1024 * 1024 * 1024;
 
-/** Takes a JSON list, and settles when there is room for the next. */
+/** Sends a JSON list of rows. Resolves when the next list can be sent. */
 export type SendRows = (rowsJson: string) => Promise<unknown>;
 
 export class OutgoingRows {

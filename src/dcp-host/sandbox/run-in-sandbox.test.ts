@@ -18,7 +18,7 @@ import {
 import { runDcpPluginExecution } from "./run-in-sandbox.ts";
 import { loadVerifiedDcpPlugin } from "./verification.ts";
 
-/** Its answer tells what was asked. */
+/** Responds with the request itself, so that a test can check it. */
 const egress = {
   hostFetch: async (_id: string, request: unknown) => ({
     status: 304,

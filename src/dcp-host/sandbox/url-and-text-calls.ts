@@ -1,4 +1,7 @@
-/** The work behind an isolate's classes for URLs and texts, which the engine itself does not have. */
+/**
+ * Does the work of an isolate's classes for URLs and text encoding, which the engine itself does
+ * not have.
+ */
 import { failureText, readPluginJson } from "./plugin-json.ts";
 
 const partsOf = ({
@@ -27,7 +30,7 @@ const partsOf = ({
   hash,
 });
 
-/** What the classes inside an isolate ask the process for, and wait. */
+/** The functions that those classes call synchronously from inside the isolate. */
 const QUESTIONS = new Map<string, (...values: any[]) => unknown>([
   ["url", (text: string, base?: string) => partsOf(new URL(text, base))],
   [

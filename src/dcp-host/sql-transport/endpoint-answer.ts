@@ -1,4 +1,4 @@
-/** What an SQL endpoint answers, and what a plugin gets of it. */
+/** Decodes the answer of an SQL endpoint, and turns it into the result that a plugin gets. */
 import { Schema } from "effect";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { optional } from "../../dcp/contract/fields.ts";
@@ -20,7 +20,7 @@ const EndpointField = Schema.Struct({
 });
 
 const DcpLocalSqlEndpointResponse = Schema.Struct({
-  // A row stays the object that it is: a decoded copy would lose a column called __proto__.
+  // Keeps the original row objects, since a decoded copy would lose a column called __proto__.
   rows: optional(Schema.Array(Schema.declare(isPlainRecord))),
   fields: optional(Schema.Array(EndpointField)),
   fingerprintValue: optional(Schema.NonEmptyString),

@@ -1,4 +1,4 @@
-/** The type of a result's column, from what an endpoint says about it. Whatever is not listed is text. */
+/** Maps the database type of a result's column to a field type. Unknown types become "string". */
 import type { DcpFieldType, DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
 import { PgTypeOids } from "../../shared/pg-type-oids.ts";
 
@@ -6,7 +6,7 @@ export function localSqlFieldTypeCategory(oid: number): DcpFieldType {
   return categoryOf(OIDS, oid);
 }
 
-/** Case, spacing and a part in parentheses do not count. */
+/** Ignores case, extra spaces, and everything from the first parenthesis on. */
 export function localSqlNativeTypeCategory(engine: DcpSqlEngine, nativeType: string): DcpFieldType {
   const name = nativeType.split("(", 1)[0]!.trim().toUpperCase().replace(/\s+/g, " ");
   return categoryOf(NATIVE_NAMES[engine], name);
@@ -53,7 +53,7 @@ const NATIVE_NAMES: Record<DcpSqlEngine, Categories<string>> = {
     integer: ["TINYINT", "SMALLINT", "INT", "INTEGER", "BIGINT"],
     number: ["REAL", "FLOAT", "DECIMAL", "NUMERIC", "MONEY", "SMALLMONEY"],
     date: ["DATE"],
-    // Its TIMESTAMP is no time but the version of a row.
+    // In SQL Server, TIMESTAMP is not a time but the version of a row.
     timestamp: ["TIME", "DATETIME", "DATETIME2", "SMALLDATETIME", "DATETIMEOFFSET"],
     json: ["JSON", "SQL_VARIANT"],
   },

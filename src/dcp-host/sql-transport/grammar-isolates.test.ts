@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { openGrammarCheck } from "./grammar-isolates.ts";
 
-/** Its verdict tells how many texts this isolate has seen. */
+/** A fake grammar, whose verdict is the number of texts that its isolate has checked so far. */
 const GRAMMARS = `let seen = 0;
   var grammars = { judgeByGrammar(kind, text) { while (text === "endless"); return ++seen; } }`;
 

@@ -1,7 +1,7 @@
 /**
- * Runs the SQL grammars in isolates, which have threads of their own and can be ended, so that a text
- * that costs them minutes holds up nothing but its own run. A worker thread would not do: a process that
- * may start one can shed its permissions in it.
+ * Runs the SQL grammars in isolates, which have their own threads and can be stopped. So a query
+ * that takes minutes to parse delays only its own run. A worker thread is no alternative: a process
+ * that may start one can escape its permission restrictions in it.
  */
 import { readFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
@@ -11,12 +11,16 @@ import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
 import type { AskGrammar } from "./sql-checks.ts";
 
 const SCRIPT = new URL("sql-grammars.js", import.meta.url);
-/** The first long ordinary query takes three seconds, and many times that on a busy machine. */
+/**
+ * A long but ordinary query takes three seconds the first time, and much longer on a busy machine.
+ */
 const TIME_LIMIT_MS = 60_000;
 const MEMORY_LIMIT_MB = 1_024;
-/** A check waits for the one before it as long as a new isolate would need to get ready. */
+/**
+ * How long a check waits for the previous one to finish. A new isolate needs as long to get ready.
+ */
 const PATIENCE_MS = 1_000;
-/** An isolate that is kept holds a hundred megabytes or more. */
+/** How long an idle isolate is kept. It holds 100 MB or more. */
 const KEPT_FOR_MS = 5 * 60_000;
 
 interface Grammars {
@@ -24,12 +28,12 @@ interface Grammars {
   readonly judge: Promise<ivm.Reference>;
 }
 
-/** Kept from one check to the next, since a grammar gets faster with use. */
+/** An idle isolate, reused for the next check, since a grammar gets faster with use. */
 let spare: Grammars | undefined;
 let spareExpiry: NodeJS.Timeout | undefined;
 const inTurn = limitConcurrency(1);
 
-/** For one execution, whose signal ends its check under way. */
+/** Returns the grammar check for one execution. Aborting `signal` ends the running check. */
 export function openGrammarCheck(signal: AbortSignal, script: URL | string = SCRIPT): AskGrammar {
   return (kind, text) => {
     const checked = Promise.withResolvers<GrammarVerdict | undefined>();
@@ -59,13 +63,13 @@ async function check(
   try {
     const judge = await grammars.judge;
     const verdict = await judge.apply(undefined, [kind, text], { result: { copy: true } });
-    // What the grammars have learnt from one run's texts must leave room for the next.
+    // Reuses the isolate only if the grammars' caches leave enough memory for the next query.
     const { used_heap_size: usedBytes } = await isolate.getHeapStatistics();
     if (spare === undefined && usedBytes < (MEMORY_LIMIT_MB / 2) * 2 ** 20 && !isolate.isDisposed)
       keepAsSpare(grammars);
     return verdict as GrammarVerdict;
   } catch (error) {
-    if (isolate.isDisposed) return undefined; // out of time or of memory
+    if (isolate.isDisposed) return undefined; // out of time or memory, or aborted
     throw error;
   } finally {
     clearTimeout(timeLimit);

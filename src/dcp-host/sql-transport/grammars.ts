@@ -1,6 +1,6 @@
 /**
- * The three SQL grammars. They are large and can work for minutes on one text, so the sandbox process
- * runs this module only in an isolate, bundled by itself.
+ * Checks SQL with one of three grammars. They are large and can take minutes for one text, so this
+ * module is bundled separately, and the sandbox process runs it only in an isolate.
  */
 import type { CharStream, CommonTokenStream } from "antlr4ng";
 import type { ErrorListener } from "dt-sql-parser/dist/parser/common/parseErrorListener.js";
@@ -15,17 +15,17 @@ export type GrammarVerdict =
   | { readonly kind: "syntaxError"; readonly message: string };
 
 export function judgeByGrammar(kind: GrammarKind, text: string): GrammarVerdict {
-  const grammar = (grammars[kind] ??= new GRAMMARS[kind]()); // it gets faster with use
+  const grammar = (grammars[kind] ??= new GRAMMARS[kind]()); // a grammar gets faster with use
   const [error] = grammar.validate(text);
   if (error !== undefined) return { kind: "syntaxError", message: error.message };
-  // This one needs no separator between statements.
+  // The generic grammar accepts several statements without a separator.
   const hasSeveral = kind === "generic" && grammar.splitSQLByStatement(text)?.length !== 1;
   return { kind: hasSeveral ? "severalStatements" : "valid" };
 }
 
 interface Grammar {
   validate(text: string): readonly { readonly message: string }[];
-  /** Nothing for a text with errors. */
+  /** Returns null for a text with errors. */
   splitSQLByStatement(text: string): readonly unknown[] | null;
 }
 
@@ -59,7 +59,7 @@ class GenericSql extends GenericSqlDialect {
   }
 }
 
-/** The listener that lexers and parsers are born with prints pieces of the SQL to standard error. */
+/** Removes the default listener, which prints parts of the SQL to standard error. */
 function quiet<Reader extends { removeErrorListeners(): void }>(reader: Reader): Reader {
   reader.removeErrorListeners();
   return reader;
@@ -67,7 +67,9 @@ function quiet<Reader extends { removeErrorListeners(): void }>(reader: Reader):
 
 const MAX_HINTED_CHARACTERS = 10_000;
 
-/** In a long text, the search for the words that were expected in an error's place takes many seconds. */
+/**
+ * Keeps error messages for long texts from listing the expected words, which takes many seconds.
+ */
 function withoutCostlyHints<Listener extends object>(
   listener: Listener,
   text = "", // the first lexer gets its listener before the grammar knows a text

@@ -1,4 +1,7 @@
-/** Which endpoint a plugin's SQL request may go to. The host owns the policies; no plugin supplies one. */
+/**
+ * Decides to which endpoint a plugin's SQL request may go. The policies come from the host, never
+ * from a plugin.
+ */
 import { Schema } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import {
@@ -44,7 +47,10 @@ export function assertDcpLocalSqlRequestIdentity(
   }
 }
 
-/** A plugin does not learn of a policy that does not list it. */
+/**
+ * A policy that does not list the plugin counts as missing, so the plugin does not learn that it
+ * exists.
+ */
 export function resolveDcpLocalSqlPolicy(
   request: DcpLocalSqlTransportRequest,
   policies: readonly DcpLocalSqlTransportPolicy[],

@@ -6,7 +6,7 @@ import { judgeByGrammar } from "./grammars.ts";
 import { type AskGrammar, validateDcpLocalSqlRequest } from "./sql-checks.ts";
 
 const askHere: AskGrammar = async (kind, text) => {
-  await new Promise(setImmediate); // the test runner gives up a process that stays silent for long
+  await new Promise(setImmediate); // the test runner gives up on a process that blocks for too long
   return judgeByGrammar(kind, text);
 };
 

@@ -1,6 +1,6 @@
 /**
- * Lets through one statement that only reads. It judges statements, not what a function does, so the
- * account of an endpoint should only be able to read as well.
+ * Accepts only one statement, which must only read. What the functions in the statement do is not
+ * checked, so the database account of an endpoint should be read-only, too.
  */
 import {
   DcpLocalSqlValidationError,
@@ -11,7 +11,7 @@ import { maskSqlLexically, type SqlMaskResult } from "../../sql/sql-lexical-mask
 import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
 import { buildValidationText, NAMED_PARAMETER } from "./validation-text.ts";
 
-/** Gives nothing when the grammar came to no end. */
+/** Resolves with undefined if the grammar did not finish. */
 export type AskGrammar = (kind: GrammarKind, text: string) => Promise<GrammarVerdict | undefined>;
 
 type Masked = Extract<SqlMaskResult, { _tag: "Masked" }>["value"];
@@ -20,9 +20,9 @@ const WRITE_WORDS = new Set(
   `ALTER BEGIN CALL COMMIT COPY CREATE DELETE DROP EXEC EXECUTE GRANT INSERT INTO MERGE PUT REMOVE
    REVOKE ROLLBACK SET TRUNCATE UNSET UPDATE USE`.split(/\s+/),
 );
-/** Behind a table the grammar takes one of these for an alias, and SQL Server runs it. */
+/** After a table name, the grammar reads these words as an alias, but SQL Server runs them. */
 const MSSQL_WRITE_WORDS = new Set(["SHUTDOWN", "RECONFIGURE", "CHECKPOINT", "REVERT"]);
-/** Runs one statement on the result of another. */
+/** Snowflake's operator that runs a second statement on the result of the first. */
 const SNOWFLAKE_CHAIN = "->>";
 const NESTS_COMMENTS: readonly DcpSqlEngine[] = ["postgres", "redshift", "mssql"];
 const HAS_CASTS: readonly DcpSqlEngine[] = ["postgres", "redshift", "snowflake"];
@@ -39,7 +39,7 @@ export async function validateDcpLocalSqlRequest(
   askGrammar: AskGrammar,
 ): Promise<void> {
   if (sql.length > MAX_CHARACTERS) refuseAsTooCostly(engine);
-  // An engine may read comments and strings either way, and a second statement must hide in neither.
+  // Engines read comments and strings in two ways. Neither may reveal a second statement.
   const masked = assertOneReadingStatement(engine, sql, false);
   assertOneReadingStatement(engine, sql, true);
   assertDialect(engine, masked.sql);
@@ -85,7 +85,7 @@ function assertOneReadingStatement(
       "Only SELECT statements and SELECT-producing CTEs are allowed.",
     );
   }
-  // Some engines need no space behind a number: `1e0into` holds a word too.
+  // Some engines need no space after a number, so `1e0into` contains the word INTO.
   const writeWord = [...words, ...(text.replace(NUMBER, " ").match(WORD) ?? [])].find(
     (word) => WRITE_WORDS.has(word) || (engine === "mssql" && MSSQL_WRITE_WORDS.has(word)),
   );
@@ -105,7 +105,7 @@ function mask(engine: DcpSqlEngine, sql: string, warehouseSyntax: boolean): Mask
     const openQuote = "SQL contains an unterminated quoted value or identifier.";
     refuse(engine, "SyntaxError", result.kind === "BlockComment" ? OPEN_COMMENT : openQuote);
   }
-  // For an engine that nests comments, such a one goes on where the mask has ended it.
+  // In an engine that nests comments, this comment continues after the end that the mask has found.
   const hasNestedComment = result.value.spans.some(
     ({ start, end }) => sql.startsWith("/*", start) && sql.slice(start + 2, end).includes("/*"),
   );
@@ -140,7 +140,7 @@ function assertParameters(
 }
 
 const MAX_OPEN = 50;
-/** The library's grammars need up to three times as long for each further level. */
+/** Each further level can triple the time that the grammars need. */
 const MAX_COSTLY_LEVELS = 8;
 const BEFORE_CHEAP_SUBQUERY = new Set(["FROM", "JOIN", "AS", "IN", "EXISTS"]);
 

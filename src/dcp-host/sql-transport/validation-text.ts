@@ -1,11 +1,11 @@
 /**
- * The text that a grammar gets in place of the SQL: without what the engine knows and its grammar does
- * not. It is never sent.
+ * Rewrites SQL for the grammar that checks it: removes syntax that the engine knows but the grammar
+ * does not. The rewritten text is never sent.
  */
 import type { DcpSqlEngine } from "../../dcp/contract/vocabularies.ts";
 import type { SqlLexicalSpan } from "../../sql/sql-lexical-mask.ts";
 
-/** Neither a cast nor the path into a column, as in `payload:items`. */
+/** Matches `:name`, but neither a cast (`a::int`) nor a path into a column (`payload:items`). */
 export const NAMED_PARAMETER = /(?<![:\w$]):([A-Za-z_]\w*)/g;
 
 const TOP_AMOUNT = String.raw`(?:\d+(?:\.\d+)?|:\s*[A-Z_]\w*(?![\w$]))`;

@@ -1,4 +1,7 @@
-/** CSV files as programs write them, and what the connector and the profile of an import both make of them. */
+/**
+ * CSV files as real programs write them, with the columns and rows that both the CSV connector and
+ * the profile of an imported file must find.
+ */
 
 interface CsvCase {
   readonly what: string;

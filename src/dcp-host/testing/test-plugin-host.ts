@@ -7,7 +7,7 @@ import { readDcpAuditLog } from "../audit/audit-log.ts";
 
 export type TestPluginHost = ReturnType<typeof setUpTestPluginHost>;
 
-/** Call it in a test or in `beforeEach`. The roots do not exist yet. */
+/** Must be called in a test or in `beforeEach`. Does not create the workspace folders. */
 export function setUpTestPluginHost(
   desktop: DcpHostApplication["desktop"] & Disposable,
   given: Partial<DcpHostApplication> = {},
@@ -31,7 +31,7 @@ export function setUpTestPluginHost(
   return { userData, home, root, secondRoot: join(home, "data/halvex/plugins"), printed };
 }
 
-/** Newest first; those of one millisecond in any order. */
+/** Returns the newest event first. Events of the same millisecond come in any order. */
 export async function loggedEvents() {
   return (await readDcpAuditLog()).entries.map(({ data }) => data);
 }

@@ -1,6 +1,7 @@
 /**
- * The effect library inside a plugin's isolate, for the effects and schemas with which a connector may
- * answer. With the plugin's own copy, which finds no timers, a long effect would never end.
+ * The effect library for a plugin's isolate. It runs the effects that a connector returns, and
+ * decodes input with a connector's schemas. The plugin's own copy of the library would never finish
+ * a long effect, since it finds no timers in the isolate.
  */
 import { Cause, Clock, Effect, Exit, Schema, Scheduler } from "effect";
 

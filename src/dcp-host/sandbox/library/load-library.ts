@@ -1,4 +1,4 @@
-/** Brings the effect library into an isolate whose plugin answers with effects. */
+/** Loads the effect library into the isolate of a plugin that uses effects or schemas. */
 import { readFile } from "node:fs/promises";
 import type ivm from "isolated-vm";
 

@@ -1,4 +1,4 @@
-/** The bundle of the effect library finds these where it looks for the global ones, which an isolate lacks. */
+/** Replaces the global timers for the bundled effect library, since an isolate has none. */
 let wait: (ms: number) => Promise<unknown>;
 let last = 0;
 const live = new Map<number, () => void>();
