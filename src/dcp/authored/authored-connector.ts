@@ -1,4 +1,4 @@
-/** What the connectors made from data have in common: their manifest, and fingerprints measured once. */
+/** What authored connectors have in common: their manifest, and the reuse of fingerprints. */
 import type { DcpConnectorManifest } from "../contract/connector-manifest.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";
 import type { DcpSourceDefinition } from "../contract/source-definition.ts";
@@ -9,7 +9,7 @@ export interface AuthoredConnectorOptions<Source> {
   readonly label: string;
   readonly description?: string | undefined;
   readonly auth: { readonly secretKeys: readonly string[] };
-  /** A decoded specification. */
+  /** The source's specification, already decoded. */
   readonly source: Source;
 }
 
@@ -34,8 +34,8 @@ export function authoredConnectorManifest(
 }
 
 /**
- * A host calls `fingerprint` and then `execute` with the same input object; the second takes
- * over what the first measured. A copy of that object is measured again.
+ * Lets `execute` reuse the fingerprint that `fingerprint` has just measured, if the host passes the
+ * same input object to both. For a copy of the object, it is measured again.
  */
 export function rememberFingerprints<Input extends object, Context>(
   measure: (input: Input, context: Context) => Promise<DcpFingerprint>,

@@ -28,7 +28,7 @@ const fixture = {
   ],
 };
 
-/** What the checks said, without the source's key; the error cases are left out unless asked for. */
+/** Returns the checks as text, without the source's key. */
 async function checks(options: { source?: object; fixture?: object }) {
   const { diagnostics } = await runAuthoredSourceFixture({
     source: apiSourceJson(options.source),

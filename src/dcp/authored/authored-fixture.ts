@@ -1,7 +1,7 @@
 /**
- * Replays a recorded conversation between an authored source and its API, and checks that the
- * source reads it as recorded. No network is used: every answer, secret and the clock come from
- * the recording.
+ * Replays recorded API responses to an authored source, and checks that the source returns the
+ * expected rows. Uses no network: the responses and the time come from the recording, and all
+ * secrets have the same fixed value.
  */
 import { Data, Schema } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
@@ -22,7 +22,7 @@ export const DcpAuthoredFixtureResponse = Schema.Struct({
   status: Schema.Int,
   headers: TextTable,
   body: Schema.Unknown,
-  /** The request that this response answered. */
+  /** If given, the source must have sent this request. */
   expectedRequest: optional(
     Schema.Struct({
       method: Schema.Literal("GET", "POST", "PUT", "HEAD"),
@@ -44,7 +44,7 @@ export type DcpAuthoredFixtureErrorCase = typeof DcpAuthoredFixtureErrorCase.Typ
 
 export const DcpAuthoredSourceFixture = Schema.Struct({
   version: Schema.Literal("1.0.0"),
-  /** Judged when the fixture runs, so that a wrong clock becomes a check. */
+  /** Validated only when the fixture runs, so that an invalid time becomes a failed check. */
   now: Schema.NonEmptyString,
   input: FreeRecord,
   responses: Schema.NonEmptyArray(DcpAuthoredFixtureResponse),
@@ -71,7 +71,7 @@ export class DcpAuthoredFixtureError extends Data.TaggedError("DcpAuthoredFixtur
 
 export interface AuthoredFixtureResult {
   readonly diagnostics: readonly FixtureCheck[];
-  /** Empty when the main run failed; the members below are absent where it did not come so far. */
+  /** Empty if the run failed. The fields below are absent if it failed before their step. */
   readonly rows: readonly JsonObject[];
   readonly inferredSchema?: DcpTabularSchema;
   readonly normalizedInput?: JsonObject;
@@ -80,7 +80,7 @@ export interface AuthoredFixtureResult {
   readonly incrementalCursor?: unknown;
 }
 
-/** Throws when the source's specification or the fixture does not decode. All else becomes a check. */
+/** Throws if the specification or the fixture is invalid. Other errors become failed checks. */
 export async function runAuthoredSourceFixture(options: {
   readonly source: unknown;
   readonly fixture: unknown;
@@ -155,7 +155,7 @@ async function runRecording(
   }
 }
 
-/** An error of an earlier step counts too when its message holds the expected text. */
+/** Passes for an error with the expected text, even if an earlier step than expected throws it. */
 async function runErrorCase(
   spec: DcpAuthoredSourceSpec,
   fixture: DcpAuthoredSourceFixture,
@@ -212,7 +212,7 @@ function replayAuthoredResponses(
     return {
       status: response.status,
       ok: 200 <= response.status && response.status < 300,
-      // Without a URL of its own, next pages are resolved against the URL of the request.
+      // With an empty URL, links to next pages are resolved against the request's URL.
       url: "",
       headers: { entries: () => Object.entries(response.headers) },
       json: async () => response.body,

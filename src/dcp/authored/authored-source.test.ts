@@ -21,7 +21,7 @@ beforeEach(async () => {
   port = server.port;
 });
 
-/** Specifications name HTTPS hosts only, so the host's broker leads them to the local server. */
+/** Sends requests for the HTTPS host of the specifications to the local server. */
 const httpFetch: AuthoredHttpFetch = async (url, init) => {
   const response = await fetch(
     url.replace("https://api.shop.test", `http://127.0.0.1:${port}`),
@@ -48,7 +48,7 @@ async function run(
   return connector.execute(input, { ...context, ...options.context }, { limit: options.limit });
 }
 
-/** Answers every request with three rows, numbered on, and further members. */
+/** Answers each request with the next three rows, and with the members that `more` returns. */
 function answerPages(more: (page: number) => object): void {
   answer = (_, response) => {
     const page = asked.length;

@@ -116,7 +116,7 @@ function renderContent(spec: DcpAuthoredSourceSpec, normalizedInput: JsonObject)
   });
 }
 
-/** A source with more pages than it may ask for ends without an error. */
+/** Stops without an error at the source's page limit, even if there are more pages. */
 async function fetchAuthoredRows(
   spec: DcpAuthoredSourceSpec,
   input: JsonObject,

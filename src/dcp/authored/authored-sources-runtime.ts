@@ -1,6 +1,6 @@
 /**
- * What plugins import as `@halvex/dcp/authored-sources`. It runs where nothing of Node exists,
- * and the platform offers no timers, so nothing here may need them.
+ * The module that plugins import as `@halvex/dcp/authored-sources`. It runs in an isolate, so
+ * nothing in it can use Node.js or timers.
  */
 export { authoredSourceDefinition, createAuthoredSourceConnector } from "./authored-source.ts";
 export { decodeAuthoredSourceSpec } from "./source-spec.ts";

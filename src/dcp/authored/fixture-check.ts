@@ -1,4 +1,4 @@
-/** One finding of a fixture run. */
+/** The result of one check in a fixture run. */
 export interface FixtureCheck {
   readonly checkId: string;
   readonly status: "passed" | "failed" | "warning";

@@ -1,4 +1,7 @@
-/** Measures how fresh the rows of an authored source are, with one HEAD request where a header tells. */
+/**
+ * Creates the fingerprint of an authored source. If a response header tells whether the data has
+ * changed, one HEAD request reads it.
+ */
 import { canonicalJson } from "../contract/canonical-json.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";
 import type { DcpCachePolicy } from "../contract/source-definition.ts";
@@ -45,7 +48,8 @@ export async function fingerprintAuthoredSource(
       return { keyParts, strength: "none", observedAt };
     case "weak": {
       const own = freshness.keyParts.map((template) => renderAuthoredTemplate(template, { input }));
-      // A part made from an absent input is empty, and no fingerprint may hold an empty part.
+      // Removes parts that are empty because an input is missing. Fingerprints cannot have empty
+      // parts.
       return { keyParts: [...keyParts, ...own.filter(Boolean)], strength: "weak", observedAt };
     }
     default: {

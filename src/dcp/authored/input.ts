@@ -1,10 +1,10 @@
-/** Brings the raw input of an authored source into the one form that its templates read. */
+/** Validates and normalizes the input of an authored source, for use in its templates. */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { type JsonObject, ownMember } from "./json-object.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredInputField } from "./source-spec.ts";
 
-/** Keeps the declared fields only, in the order of their declaration. */
+/** Keeps only the declared fields, in their declared order. */
 export function normalizeAuthoredInput(
   fields: readonly DcpAuthoredInputField[],
   input: unknown,

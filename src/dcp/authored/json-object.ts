@@ -1,4 +1,4 @@
-/** Reading JSON of unknown shape. Names that every object inherits count as absent. */
+/** Reads JSON objects of unknown structure. Inherited properties count as missing. */
 
 export type JsonObject = Readonly<Record<string, unknown>>;
 

@@ -56,7 +56,7 @@ export interface KnownSqlFixtureResult {
   readonly fingerprint: DcpFingerprint;
 }
 
-/** Any failure of the source or the replay is thrown; only differences become checks. */
+/** Throws if the source or the replay fails. Only unexpected results become failed checks. */
 export async function runKnownSqlFixture(options: {
   readonly source: DcpKnownSqlSourceSpec;
   readonly fixture: DcpKnownSqlFixture;
@@ -112,7 +112,7 @@ export async function runKnownSqlFixture(options: {
   return { diagnostics, normalizedInput, renderedContent, rows, schema, fingerprint };
 }
 
-/** Takes the exchanges that it answers out of the list. */
+/** Removes each exchange from the list when it answers a request. */
 function replayExchanges(exchanges: DcpKnownSqlFixtureExchange[]): DcpLocalSqlTransport {
   let asked = 0;
   return async ({ operation, sql, parameters }) => {
@@ -137,7 +137,7 @@ function replayExchanges(exchanges: DcpKnownSqlFixtureExchange[]): DcpLocalSqlTr
   };
 }
 
-/** Unlike the fixtures of API sources, the order of members counts. */
+/** Unlike in the fixtures of API sources, the order of object members matters. */
 function isSameText(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b);
 }

@@ -1,4 +1,4 @@
-/** Checks the SQL and the named parameters that the user of a Known-SQL source gives. */
+/** Validates the SQL and the named parameters that a user enters for a Known-SQL source. */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import type { DcpSqlParameters } from "../contract/local-sql-transport.ts";
 import { ownMember } from "./json-object.ts";
@@ -6,7 +6,7 @@ import { DcpAuthoredSqlRuntimeError } from "./runtime-errors.ts";
 
 export interface KnownSqlInput {
   readonly sql: string;
-  /** The SQL refers to each by a colon and its name. */
+  /** The SQL contains each parameter as a colon and its name, such as `:day`. */
   readonly parameters: DcpSqlParameters;
 }
 
@@ -37,7 +37,7 @@ export function normalizeKnownSqlInput(
   return { sql: sql.trim(), parameters: { ...parameters } as DcpSqlParameters };
 }
 
-/** Texts put into SQL would be read as SQL. */
+/** Templates in SQL are refused, since the text inserted into them would run as SQL. */
 export function holdsSqlTemplate(sql: string): boolean {
   return /\{\{|\}\}|\$\{/.test(sql);
 }

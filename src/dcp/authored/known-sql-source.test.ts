@@ -12,7 +12,7 @@ function connect(members: object = {}) {
   return createKnownSqlSourceConnector({ ...options, source });
 }
 
-/** A transport that answers every request alike and keeps what it was asked. */
+/** A fake transport that gives every request the same answer, and records the requests. */
 function transport(answer: object = {}) {
   const asked: DcpLocalSqlTransportRequest[] = [];
   const localSqlTransport = async (request: DcpLocalSqlTransportRequest) => {

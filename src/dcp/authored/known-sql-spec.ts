@@ -1,6 +1,7 @@
 /**
- * A source that runs its user's SQL on an engine that only the plugin host reaches: which engine
- * and host-owned policy it uses, where its input carries the SQL and how freshness is measured.
+ * The specification of a Known-SQL source, which runs a user's SQL on an engine that only the
+ * plugin host can reach: the engine, the host's policy, the input fields with the SQL, and how to
+ * measure freshness.
  */
 import { Schema } from "effect";
 import { optional, PositiveInteger } from "../contract/fields.ts";
@@ -41,7 +42,7 @@ export const DcpKnownSqlSourceSpec = Schema.Struct({
   label: Schema.NonEmptyString,
   description: optional(Schema.NonEmptyString),
   inputSchemaKey: Schema.NonEmptyString,
-  /** Only for the manifest: the host adds the credentials of its policy. */
+  /** Used only in the manifest. The host adds the credentials of its own policy to requests. */
   auth: Schema.Struct({ secretKeys: Schema.Array(Schema.NonEmptyString) }),
   query: Schema.Struct({
     sqlField: Schema.NonEmptyString,

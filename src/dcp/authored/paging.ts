@@ -1,11 +1,13 @@
-/** How the pages of an authored source follow each other: what a request adds, and when it ends. */
+/**
+ * Pages through an authored source: which parameters a request needs, and which page is the last.
+ */
 import { lookupResponsePath } from "./response-rows.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredPagination } from "./source-spec.ts";
 
-/** What `{{page.…}}` placeholders read. */
+/** The values of `{{page.…}}` placeholders. */
 export interface PageState {
-  /** The number of the request, from 0. */
+  /** The number of the request, starting at 0. */
   readonly index?: number;
   readonly cursor?: string;
   readonly page?: number;
@@ -14,7 +16,7 @@ export interface PageState {
 
 export interface NextPage {
   readonly state: PageState;
-  /** Requested as it is, without templates and parameters. */
+  /** Requested unchanged, without templates and parameters. */
   readonly url?: string;
 }
 
@@ -53,7 +55,7 @@ export function pagingParameters(
   }
 }
 
-/** Nothing when the page was the last one. Only the JSON value true means that there is more. */
+/** Returns undefined after the last page. The value at `hasMorePath` must be exactly `true`. */
 export function pageAfter(
   pagination: DcpAuthoredPagination,
   { state }: NextPage,
@@ -87,8 +89,8 @@ export function pageAfter(
 }
 
 /**
- * Stays on the origin of the current URL, since the next request carries the source's
- * credentials. These are not the rules of URL resolution: "//other/x" is a path here.
+ * Refuses another origin than that of the current URL, since the next request contains the source's
+ * credentials. Unlike in standard URL resolution, "//other/x" is a path here.
  */
 export function resolveNextPageUrl(next: string, current: string): string {
   const [origin] = /^https:\/\/[^/]+/.exec(current) ?? [];

@@ -1,4 +1,4 @@
-/** Builds the requests of an authored source and sends them through the host's brokered HTTP. */
+/** Builds the requests of an authored source, and sends them with the host's `httpFetch`. */
 import type { JsonObject } from "./json-object.ts";
 import { type PageState, pagingParameters } from "./paging.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
@@ -10,13 +10,13 @@ import {
   type TemplateScopes,
 } from "./templates.ts";
 
-/** What an authored source asks of its host. */
+/** What an authored source needs from its host. */
 export interface AuthoredSourceContext {
   readonly now: Date;
-  /** Asked for every secret on every request; no value is kept. */
+  /** Called for each secret before each request, so that no values are kept. */
   readonly getSecret?: (name: string) => Promise<string | undefined>;
   readonly httpFetch?: AuthoredHttpFetch;
-  /** Its `httpFetch` goes before the one at the top. */
+  /** Its `httpFetch` is preferred to the one above. */
   readonly capabilities?: { readonly httpFetch?: AuthoredHttpFetch };
 }
 
@@ -26,7 +26,7 @@ export type AuthoredHttpFetch = (
 ) => Promise<{
   readonly status: number;
   readonly ok: boolean;
-  /** The URL that answered; may be empty. */
+  /** The URL that answered, or an empty string. */
   readonly url: string;
   readonly headers: { readonly entries: () => Iterable<readonly [name: string, value: string]> };
   readonly json: () => Promise<unknown>;
@@ -39,18 +39,18 @@ export interface AuthoredRequest {
   readonly body?: string;
 }
 
-/** What one request is made from, besides its source's specification. */
+/** What a request is built from, in addition to the source's specification. */
 export interface AuthoredRequestPart {
   readonly input: JsonObject;
   readonly page: PageState;
   readonly nextUrl?: string | undefined;
-  /** In place of the declared method; such a request has no body. */
+  /** Replaces the declared method. The request then has no body. */
   readonly method?: "HEAD";
 }
 
 export interface AuthoredAnswer {
   readonly body: unknown;
-  /** By lower-case name. */
+  /** Keyed by the header's name in lower case. */
   readonly headers: ReadonlyMap<string, string>;
   readonly url: string;
 }
@@ -107,7 +107,10 @@ export function buildAuthoredRequest(
   };
 }
 
-/** An entry replaces the parameters of its name that the URL has, but not other entries. */
+/**
+ * Entries replace the URL's parameters of the same name. Several entries with one name are all
+ * kept.
+ */
 export function mergeQueryParameters(
   url: string,
   entries: ReadonlyArray<readonly [name: string, value: string]>,
@@ -135,7 +138,7 @@ async function resolveSecrets(
   );
 }
 
-/** Inputs may hold several path segments, but must not lead to another part of the API. */
+/** Inputs can contain several path segments, but must not lead out of the template's fixed path. */
 function renderUrl(template: string, scopes: TemplateScopes): string {
   const url = renderAuthoredTemplate(template, scopes);
   if (new URL(url).pathname.startsWith(new URL(fixedTextOf(template)).pathname)) return url;

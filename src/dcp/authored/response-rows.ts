@@ -5,7 +5,10 @@ import { type JsonObject, ownMember } from "./json-object.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredSourceSpec } from "./source-spec.ts";
 
-/** `$.data.items.0.id` and `data.items.0.id` select the same value; there are no brackets or wildcards. */
+/**
+ * Returns the value at a path such as `data.items.0.id`, which can also start with `$.`. Brackets
+ * and wildcards are not supported.
+ */
 export function lookupResponsePath(value: unknown, path: string): unknown {
   const segments = path
     .replace(/^\$\.?/, "")

@@ -1,4 +1,6 @@
-/** What the runtimes of authored sources raise themselves. Failures of the host pass them unchanged. */
+/**
+ * The errors that authored sources throw themselves. Errors of the host are passed on unchanged.
+ */
 import { Data } from "effect";
 
 export class DcpAuthoredRuntimeError extends Data.TaggedError("DcpAuthoredRuntimeError")<{

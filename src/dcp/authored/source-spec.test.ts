@@ -7,7 +7,7 @@ const request = (url: string) => () =>
 it.each<[broken: () => unknown, message: string]>([
   [request("http://api.shop.test/"), "Authored source request.url must be an HTTPS URL"],
   [request("{{input.url}}"), "Authored source request.url must be an HTTPS URL"],
-  // Trying each brace anew would take minutes.
+  // A slow regular expression would need minutes for this URL.
   [request("{".repeat(1_000_000)), "Authored source request.url must be an HTTPS URL"],
   [
     request("https://{{input.shop}}.shop.test/"),

@@ -1,6 +1,7 @@
 /**
- * A source over an HTTPS API, written as data: the input it accepts, one request template, how
- * it pages, where the rows lie in an answer and how freshness is measured.
+ * The specification of an authored source, which reads an HTTPS API without code of its own: the
+ * input, a request template, paging, where an answer contains the rows, and how to measure
+ * freshness.
  */
 import { Schema } from "effect";
 import { NonNegativeInteger, optional, PositiveInteger, TextTable } from "../contract/fields.ts";
@@ -13,7 +14,7 @@ export const DcpAuthoredInputField = Schema.Struct({
   type: Schema.Literal("string", "number", "integer", "boolean", "json"),
   required: Schema.Boolean,
   description: optional(Schema.NonEmptyString),
-  /** Used when the input lacks the field or holds null there. */
+  /** Used if the field is missing or null in the input. */
   default: optional(Schema.Unknown),
   normalization: optional(Schema.Literal("none", "trim", "lowercase", "uppercase")),
 }).annotations({ identifier: "DcpAuthoredInputField" });
@@ -21,7 +22,7 @@ export type DcpAuthoredInputField = typeof DcpAuthoredInputField.Type;
 
 export const DcpAuthoredResponseField = Schema.Struct({
   name: Schema.NonEmptyString,
-  /** Within one row. */
+  /** The path of the value within a row. */
   path: Schema.NonEmptyString,
   type: optional(DcpFieldType),
   nullable: optional(Schema.Boolean),
@@ -97,7 +98,7 @@ export const DcpAuthoredSourceSpec = Schema.Struct({
   response: Schema.Struct({
     rowsPath: Schema.NonEmptyString,
     fields: optional(Schema.Array(DcpAuthoredResponseField)),
-    /** A value found here marks the answer as an error. */
+    /** If an answer has a value at this path, other than null or false, it counts as an error. */
     errorPath: optional(Schema.NonEmptyString),
     errorMessagePath: optional(Schema.NonEmptyString),
   }).annotations({ identifier: "DcpAuthoredSourceSpecResponse" }),
@@ -121,7 +122,7 @@ export const DcpAuthoredSourceSpec = Schema.Struct({
       { identifier: "DcpAuthoredSourceSpec" },
     ),
     Schema.filter(
-      // Permissions are granted by host, so a host that an input could change would defeat them.
+      // Network permissions are granted per host, so an input must not be able to change the host.
       ({ request }) =>
         /^https:\/\/(?![^/]*\{\{)[^/]+/.test(request.url) ||
         "Authored source request.url must use a static host for sandbox network permissions",

@@ -1,12 +1,12 @@
 /** Fields that the specifications of API and SQL sources share. */
 import { Schema } from "effect";
 
-/** It also names the files of the source. */
+/** Also used in the names of the source's files. */
 export const AuthoredSourceKey = Schema.NonEmptyString.pipe(
   Schema.pattern(/^[A-Za-z0-9][A-Za-z0-9._-]*$/),
 ).annotations({ identifier: "AuthoredSourceKey" });
 
-/** Where the author learnt the shape of requests and answers. Nothing reads it in a run. */
+/** Where the author found out the format of requests and answers. Not used in a run. */
 export const DcpAuthoredContractEvidence = Schema.Union(
   Schema.Struct({
     type: Schema.Literal("official_docs"),

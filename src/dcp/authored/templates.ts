@@ -1,15 +1,15 @@
 /**
- * Templates hold placeholders such as `{{input.id}}`. There is no white space inside; any other
- * text between braces is ordinary text.
+ * Fills in templates, which contain placeholders such as `{{input.id}}`. Any other text in braces,
+ * also with extra spaces, stays as it is.
  */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { type JsonObject, ownMember } from "./json-object.ts";
 
 export interface TemplateScopes {
-  /** The normalised input. */
+  /** The input after normalization. */
   readonly input: JsonObject;
   readonly secret?: Readonly<Record<string, string>>;
-  /** Where the run stands in the pages of the source. */
+  /** The current page, cursor or offset. */
   readonly page?: JsonObject;
 }
 
@@ -17,14 +17,17 @@ const PLACEHOLDER = /\{\{(input|secret|page)\.([A-Za-z_][A-Za-z0-9_]*)\}\}/;
 const ALL_PLACEHOLDERS = new RegExp(PLACEHOLDER, "g");
 const LONE_PLACEHOLDER = new RegExp(`^${PLACEHOLDER.source}$`);
 
-/** Absent values leave nothing behind. */
+/** Replaces all placeholders with their values. Missing values become empty. */
 export function renderAuthoredTemplate(template: string, scopes: TemplateScopes): string {
   return template.replace(ALL_PLACEHOLDERS, (_, scope: keyof TemplateScopes, name: string) =>
     textForm(lookUp(scopes, scope, name)),
   );
 }
 
-/** A text that is nothing but a placeholder becomes the value itself, with its own type. */
+/**
+ * Replaces placeholders in all strings of a body. A string that is only a placeholder becomes the
+ * value itself, for instance a number.
+ */
 export function renderAuthoredBody(template: unknown, scopes: TemplateScopes): unknown {
   if (typeof template === "string") {
     const [, scope, name] = LONE_PLACEHOLDER.exec(template) ?? [];
@@ -39,7 +42,7 @@ export function renderAuthoredBody(template: unknown, scopes: TemplateScopes): u
   );
 }
 
-/** What stands before the first placeholder. */
+/** Returns the text before the first placeholder. */
 export function fixedTextOf(template: string): string {
   return template.split(PLACEHOLDER, 1)[0]!;
 }
@@ -51,6 +54,6 @@ function lookUp(scopes: TemplateScopes, scope: keyof TemplateScopes, name: strin
 function textForm(value: unknown): string {
   if (value === undefined || value === null) return "";
   if (Array.isArray(value)) return value.map(textForm).join();
-  // An object's own `toString` must not be called: it is data.
+  // Does not call the object's own `toString`, which would be data from the input.
   return typeof value === "object" ? "[object Object]" : String(value as string | number | boolean);
 }

@@ -22,7 +22,10 @@ const sources = all.flatMap((connector) =>
   connector.manifest.sources.map((definition) => {
     const id = connector.manifest.connectorId;
     const { input = {}, answer } = SAMPLES[id]!;
-    /** Amplitude's answers come through a capability of their own. */
+    /**
+     * Amplitude's connector gets its answers from `runAmplitudeReport`, the others from HTTP
+     * requests.
+     */
     const runWith = (reply: (request: any) => unknown): CannedRun => ({
       source: definition.sourceKey,
       input,
@@ -255,7 +258,7 @@ it.each(["filter", "databaseId"])(
   },
 );
 
-/** The failure of a run, and all that its spans hold as text. */
+/** Returns the error of a failed run, and the contents of all its spans as text. */
 async function traced<Failure>(run: Effect.Effect<unknown, Failure>) {
   const spans: Tracer.Span[] = [];
   const native = Effect.runSync(Effect.tracer);

@@ -1,4 +1,6 @@
-/** The registry of the first-party connectors, for a host that runs them. The application is none. */
+/**
+ * The registry of the first-party connectors, for hosts that run them. This application does not.
+ */
 import { Context, Effect, Layer } from "effect";
 import { Amplitude } from "./amplitude/connector.ts";
 import { Confluence } from "./confluence/connector.ts";

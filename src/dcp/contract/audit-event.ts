@@ -1,4 +1,4 @@
-/** One line of a plugin's history. Its details are redacted before they are written. */
+/** An entry in the audit log of a plugin. Its details are redacted before they are written. */
 import { Schema } from "effect";
 import { FreeRecord, IsoTimestamp, optional } from "./fields.ts";
 import { DcpRunnerKind } from "./vocabularies.ts";

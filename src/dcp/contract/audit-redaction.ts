@@ -1,6 +1,6 @@
 /**
- * What may stand in an audit line. Only known members are kept; their texts lose credentials,
- * encoded values, the values in URLs and the user's paths.
+ * Removes private data from audit events. Only known fields are kept. In their texts, credentials,
+ * encoded values, the values in URLs and the user's file paths are redacted.
  */
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { compareNames } from "./canonical-json.ts";
@@ -89,7 +89,9 @@ const DETAIL_KEYS = new Set([
   "violationReason",
 ]);
 
-/** Their texts are names that the system gave itself, and long ones would look like secrets. */
+/**
+ * These fields contain only identifiers. They are not redacted, since long ones look like secrets.
+ */
 const PASS_THROUGH_KEYS = new Set([
   "actorId",
   "errorClass",
@@ -128,13 +130,13 @@ export function sanitizeAuditEvent(event: FreeRecord): FreeRecord {
   });
 }
 
-/** Nothing when no member may be kept. */
+/** Returns undefined if no field can be kept. */
 export function sanitizeAuditDetails(details: FreeRecord | undefined): FreeRecord | undefined {
   const kept = details && keepMembers(details, DETAIL_KEYS, redactAuditValue);
   return kept && Object.keys(kept).length > 0 ? kept : undefined;
 }
 
-/** A sensitive key hides any value, whatever else is said of the key. */
+/** A value under a sensitive key, such as `password`, is always redacted completely. */
 export function redactAuditValue(value: unknown, key?: string): unknown {
   if (key !== undefined && SENSITIVE_KEY.test(key)) return "<redacted>";
   if (typeof value === "string") {

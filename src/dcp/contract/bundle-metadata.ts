@@ -1,4 +1,6 @@
-/** The description of an organisation's bundle of one plugin version: its files, origin and validation. */
+/**
+ * Describes the bundle of a plugin version in an organisation: its files, origin and validation.
+ */
 import { Schema } from "effect";
 import { IsoTimestamp, NonNegativeInteger, optional } from "./fields.ts";
 import { DcpValidationStatus } from "./validation-report.ts";

@@ -1,24 +1,24 @@
 /**
- * Texts that are equal whenever two values are: members sorted by name, no white space.
- * Fingerprints, preview tokens and digests are made from them, so they must not depend on
- * the machine's language.
+ * Writes equal values as equal texts: members sorted by name, no white space. Fingerprints, preview
+ * tokens and digests are computed from these texts, so they must not depend on the machine's
+ * language.
  */
 
-/** The one order of names: "alpha" before "Zeta", "ab" before "aB". */
+/** Compares names in alphabetical order: "alpha" before "Zeta", and "ab" before "aB". */
 export function compareNames(a: string, b: string): number {
-  // Different names can collate as equal, such as those that differ in an invisible character.
+  // The collator treats some names as equal, such as those that differ in an invisible character.
   return collator.compare(a, b) || Number(a > b) - Number(a < b);
 }
 
-// Without a fixed language, a collator sorts by that of the machine.
+// Without a fixed language, the collator would use the machine's.
 const collator = new Intl.Collator("en");
 
-/** Writes an absent member as the bare word `undefined` and an absent list element as nothing. */
+/** Writes a missing member as the word `undefined`, and a missing list element as empty text. */
 export function canonicalJson(value: unknown): string {
   return write(value, { member: "undefined", element: "" });
 }
 
-/** Writes whatever is absent as null. Preview tokens are made from this text. */
+/** Writes missing values as null. Preview tokens are computed from this text. */
 export function canonicalPreviewJson(value: unknown): string {
   return write(value, { member: "null", element: "null" });
 }

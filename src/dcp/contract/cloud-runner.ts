@@ -1,4 +1,4 @@
-/** What a runner in the cloud is sent to run a published plugin, and what it answers. */
+/** The requests that make a runner in the cloud execute a published plugin, and its answers. */
 import { Schema } from "effect";
 import { DcpExecutionResult, DcpExternalSourceSpec } from "./execution.ts";
 import { optional } from "./fields.ts";

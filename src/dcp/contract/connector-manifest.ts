@@ -1,4 +1,4 @@
-/** How a connector object describes itself. The manifest of a plugin is a record of its own. */
+/** The manifest of a connector object. The manifest of a plugin is a different record. */
 import { Schema } from "effect";
 import { optional } from "./fields.ts";
 import { DcpSourceDefinition } from "./source-definition.ts";

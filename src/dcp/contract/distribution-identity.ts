@@ -1,10 +1,10 @@
-/** How a plugin and its version must be named before they may travel between desktops. */
+/** Checks the id and the version of a plugin, as required for sharing it between desktops. */
 
 export function isSafeDistributionPluginId(pluginId: string): boolean {
   return /^[A-Za-z0-9](?:[A-Za-z0-9._-]*[A-Za-z0-9])?$/.test(pluginId);
 }
 
-/** As Semantic Versioning 2.0.0 defines a version. */
+/** Checks a version against Semantic Versioning 2.0.0. */
 export function isSemanticVersion(version: string): boolean {
   return SEMANTIC_VERSION.test(version);
 }

@@ -1,4 +1,4 @@
-/** What a run of one source is asked to do, and what it answers. */
+/** The request to run a source, and the result. */
 import { Schema } from "effect";
 import { FreeRecord, NonNegativeInteger, PositiveInteger, TextTable, optional } from "./fields.ts";
 import { DcpFingerprint } from "./fingerprint.ts";
@@ -39,7 +39,7 @@ export const DcpExternalSourceSpec = Schema.Struct({
       }),
     ),
   ),
-  /** A result whose schema has another JSON text than this one is reported as drifted. */
+  /** A result is reported as schema drift if the JSON text of its schema differs from this one. */
   expectedSchema: optional(DcpTabularSchema),
   outputTableName: optional(Schema.NonEmptyString),
   sourceCoveragePolicy: optional(DcpSourceCoveragePolicy),
@@ -100,7 +100,7 @@ export const DcpQueryPushdown = Schema.Struct({
 export type DcpQueryPushdown = typeof DcpQueryPushdown.Type;
 
 function isTimeZone(name: string): boolean {
-  // `Intl` also takes an offset such as "+02:00", which is no name.
+  // `Intl` also accepts offsets such as "+02:00", which are not time zone names.
   if (!/^[A-Za-z]/.test(name)) return false;
   try {
     new Intl.DateTimeFormat("en", { timeZone: name });

@@ -2,8 +2,8 @@
 import { type Effect, ParseResult, Schema, type SchemaAST } from "effect";
 
 /**
- * A field that may be absent. Undefined counts as absent, since records made in code hold it;
- * null does not. The errors of `Schema.optional` would print the whole value beside its fault.
+ * A field that can be missing or undefined, but not null. Replaces `Schema.optional`, whose errors
+ * print the whole value.
  */
 export function optional<Type, Encoded>(schema: Schema.Schema<Type, Encoded>) {
   return Schema.optionalWith(
@@ -15,7 +15,7 @@ export function optional<Type, Encoded>(schema: Schema.Schema<Type, Encoded>) {
   );
 }
 
-/** Date and time with an offset, such as `2026-05-01T00:00:00.000Z`. It stays a text. */
+/** Date and time with an offset, such as `2026-05-01T00:00:00.000Z`. Decoded as a string. */
 export const IsoTimestamp = Schema.NonEmptyString.pipe(
   Schema.filter((text) => isIsoTimestamp(text) || "Expected an ISO 8601 timestamp"),
 ).annotations({ identifier: "IsoTimestamp" });
@@ -28,7 +28,7 @@ export const NonNegativeInteger = Schema.Int.pipe(Schema.nonNegative()).annotati
   identifier: "NonNegativeInteger",
 });
 
-/** An object whose members the contract leaves open. */
+/** An object with any members. */
 export const FreeRecord = Schema.Record({ key: Schema.String, value: Schema.Unknown }).annotations({
   identifier: "FreeRecord",
 });
@@ -42,7 +42,7 @@ const TIMESTAMP = /^(\d{4})-(\d{2})-(\d{2})T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z
 
 function isIsoTimestamp(text: string): boolean {
   const [, year, month, day] = TIMESTAMP.exec(text) ?? [];
-  // `Date.parse` alone takes 31 February for a day in March.
+  // `Date.parse` alone would accept 31 February, as a day in March.
   const daysInMonth = new Date(Date.UTC(Number(year), Number(month), 0)).getUTCDate();
   return Number(day) <= daysInMonth && !Number.isNaN(Date.parse(text));
 }

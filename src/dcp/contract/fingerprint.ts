@@ -4,7 +4,7 @@ import { FreeRecord, IsoTimestamp, optional } from "./fields.ts";
 import { DcpFingerprintStrength } from "./vocabularies.ts";
 
 export const DcpFingerprint = Schema.Struct({
-  /** Together they identify the result in a cache. */
+  /** Together, these parts identify the result in a cache. */
   keyParts: Schema.Array(Schema.NonEmptyString),
   strength: DcpFingerprintStrength,
   observedAt: IsoTimestamp,

@@ -1,4 +1,4 @@
-/** The services that a host may offer to code that resolves secrets, checks permissions or keeps an audit log. */
+/** Services that a host can offer: resolving secrets, checking permissions, and an audit log. */
 import { Context, Data, type Effect } from "effect";
 import type { DcpAuditEvent } from "./audit-event.ts";
 import type { DcpPermissionCheckRequest, DcpPermissionCheckResult } from "./permissions.ts";

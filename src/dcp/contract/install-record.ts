@@ -1,4 +1,7 @@
-/** What an installation granted, and the module that it covers. It lies in the installed plugin's folder. */
+/**
+ * The record of an installation, in the plugin's folder: the permissions that were granted, and the
+ * entry file that they apply to.
+ */
 import { Schema } from "effect";
 import { IsoTimestamp } from "./fields.ts";
 import { DcpPluginPermissions } from "./permissions.ts";
@@ -13,7 +16,7 @@ export const DcpInstallRecord = Schema.Struct({
   entrypoint: Schema.Struct({
     /** Relative to the plugin's folder. */
     path: Schema.NonEmptyString,
-    /** Some records carry a leading "sha256:". */
+    /** Can start with "sha256:". */
     sha256: Schema.NonEmptyString,
   }),
   permissions: DcpPluginPermissions,

@@ -1,6 +1,7 @@
 /**
- * How a Known-SQL source asks the plugin host to run its SQL. The host owns the policies: each
- * names one endpoint, whom it serves and what it allows, and no plugin supplies one.
+ * The requests with which a Known-SQL source makes the plugin host run its SQL. A policy defines an
+ * SQL endpoint, which plugins may use it, and for what. Policies come from the host, never from a
+ * plugin.
  */
 import { Schema } from "effect";
 import { FreeRecord, PositiveInteger, optional } from "./fields.ts";

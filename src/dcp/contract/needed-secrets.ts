@@ -1,24 +1,24 @@
-/** Which secrets a plugin asks for. Lists and installs meet manifests that nobody has decoded yet. */
+/** Finds the secrets that a plugin needs, even in a manifest that has not been validated yet. */
 import { isNonEmptyString, listOrEmpty, recordOrEmpty } from "../../base/untyped-values.ts";
 import type { DcpPluginSecretBindingSchema } from "../../contract/desktop-contract/plugins.ts";
 import type { DcpPluginManifest } from "./plugin-manifest.ts";
 
 type BindingSummary = typeof DcpPluginSecretBindingSchema.Type;
 
-/** A binding that is not valid is left out. */
+/** Leaves out invalid bindings. */
 export function dcpPluginSecretBindings(manifest: unknown): BindingSummary[] {
   const bindings = recordOrEmpty(recordOrEmpty(manifest)["trust"])["secretBindings"];
   return listOrEmpty(bindings).flatMap((binding) => normalizeSecretBindingSummary(binding) ?? []);
 }
 
-/** Older plugins have no bindings, and name their secrets among their permissions. */
+/** Older plugins have no bindings, and list their secrets in their permissions. */
 export function dcpPluginRuntimeSecretKeys(manifest: DcpPluginManifest): string[] {
   const { permissions, allowedSecretScopes } = manifest.trust;
   const bound = injectedBindings(manifest).map(({ key }) => key);
   return [...new Set(bound.length > 0 ? bound : [...permissions.secrets, ...allowedSecretScopes])];
 }
 
-/** What the user must still enter on this desktop before the plugin can run. */
+/** Returns the labels of the secrets that the user must still enter before the plugin can run. */
 export function missingRequiredDcpSecretLabels(
   manifest: unknown,
   configuredKeys: readonly string[],

@@ -1,4 +1,4 @@
-/** An administrator's verdict on one plugin version. */
+/** An administrator's decision about a plugin version. */
 import { Schema } from "effect";
 import { DcpPluginPermissions } from "./permissions.ts";
 

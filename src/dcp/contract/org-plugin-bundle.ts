@@ -1,4 +1,4 @@
-/** The envelope in which one published plugin version travels between the desktops of an organisation. */
+/** The format in which an organisation's desktops share a published plugin version. */
 import { Schema } from "effect";
 import { DcpBundleMetadata } from "./bundle-metadata.ts";
 import { NonNegativeInteger } from "./fields.ts";

@@ -1,4 +1,4 @@
-/** An organisation's catalogue of published plugins: one version, a plugin as it is listed, and a download. */
+/** Records of an organisation's catalogue of published plugins: versions, entries and downloads. */
 import { Schema } from "effect";
 import { DcpBundleMetadata } from "./bundle-metadata.ts";
 import { isSafeDistributionPluginId, isSemanticVersion } from "./distribution-identity.ts";
@@ -64,7 +64,7 @@ export const OrgPluginCatalogDownload = Schema.Struct({
 }).annotations({ identifier: "OrgPluginCatalogDownload" });
 export type OrgPluginCatalogDownload = typeof OrgPluginCatalogDownload.Type;
 
-/** A version that may not be published. */
+/** The error for a plugin version that cannot be published. */
 export class DcpOrgPluginPublishValidationError extends Schema.TaggedError<DcpOrgPluginPublishValidationError>()(
   "DcpOrgPluginPublishValidationError",
   { message: Schema.String },

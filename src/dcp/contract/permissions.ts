@@ -1,15 +1,15 @@
 /**
- * What a plugin may touch. A missing section forbids that kind of resource altogether.
+ * The permissions of a plugin. A missing section forbids that kind of resource completely.
  *
- * In the lists of names, "*" alone matches everything, an entry with "*" inside is a pattern
- * in which each "*" stands for any run of characters, and any other entry matches exactly.
+ * In lists of names, "*" alone matches everything. An entry that contains "*" is a pattern, in
+ * which each "*" stands for any characters. Any other entry must match exactly.
  */
 import { Schema } from "effect";
 import { FreeRecord, IsoTimestamp, optional } from "./fields.ts";
 
 const Names = Schema.Array(Schema.NonEmptyString);
 
-/** `prompt` grants a covered use only after the user has approved it. */
+/** With `prompt`, the user must also approve an access that the rules allow. */
 export const DcpPermissionLevel = Schema.Literal("allow", "deny", "prompt");
 export type DcpPermissionLevel = typeof DcpPermissionLevel.Type;
 
@@ -20,7 +20,7 @@ export const DcpNetworkPermission = Schema.Struct({
   allowedPorts: optional(Schema.Array(Schema.Int)),
   allowHttps: Schema.Boolean,
   allowHttp: Schema.Boolean,
-  /** Covers names that resolve to such an address; loopback has its own flag. */
+  /** Also blocks host names that resolve to a private address. Loopback has its own flag. */
   blockPrivateIps: Schema.Boolean,
   blockLocalhost: Schema.Boolean,
 }).annotations({ identifier: "DcpNetworkPermission" });
@@ -39,7 +39,7 @@ export type DcpFilesystemPermission = typeof DcpFilesystemPermission.Type;
 export const DcpEnvironmentPermission = Schema.Struct({
   level: DcpPermissionLevel,
   allowedVars: Names,
-  /** Refused even when `allowedVars` covers them. No patterns here. */
+  /** Refused even if `allowedVars` matches them. Patterns are not supported here. */
   denyVars: Names,
 }).annotations({ identifier: "DcpEnvironmentPermission" });
 export type DcpEnvironmentPermission = typeof DcpEnvironmentPermission.Type;
@@ -68,7 +68,9 @@ export const DcpPluginPermissions = Schema.Struct({
 }).annotations({ identifier: "DcpPluginPermissions" });
 export type DcpPluginPermissions = typeof DcpPluginPermissions.Type;
 
-/** What a running plugin asks the permission checker. An action reads kind, dot, verb. */
+/**
+ * A running plugin's question to the permission checker. An action looks like `filesystem.read`.
+ */
 export const DcpPermissionCheckRequest = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,
@@ -82,7 +84,7 @@ export type DcpPermissionCheckRequest = typeof DcpPermissionCheckRequest.Type;
 export const DcpPermissionCheckResult = Schema.Struct({
   allowed: Schema.Boolean,
   reason: optional(Schema.NonEmptyString),
-  /** The use may be put to the user. */
+  /** Whether the user can be asked to approve the access. */
   requiresPrompt: Schema.Boolean,
 }).annotations({ identifier: "DcpPermissionCheckResult" });
 export type DcpPermissionCheckResult = typeof DcpPermissionCheckResult.Type;

@@ -1,4 +1,6 @@
-/** The content of a plugin's `manifest.json`: what it is, where it may run and what it may touch. */
+/**
+ * The content of a plugin's `manifest.json`: what it is, where it can run and what it can access.
+ */
 import { Schema } from "effect";
 import { DcpConnectorAuth } from "./connector-manifest.ts";
 import { IsoTimestamp, optional } from "./fields.ts";

@@ -1,4 +1,4 @@
-/** The decision whether a source may be refreshed, by hand or unattended. */
+/** The decision whether a source may be refreshed, manually or unattended. */
 import { Schema } from "effect";
 import { PositiveInteger, optional } from "./fields.ts";
 

@@ -1,4 +1,4 @@
-/** Which secrets a plugin needs, who supplies them, and the records of secrets that are bound. */
+/** The secrets that a plugin needs, where their values come from, and which ones are connected. */
 import { Schema } from "effect";
 import { FreeRecord, IsoTimestamp, TextTable, optional } from "./fields.ts";
 import {
@@ -9,7 +9,7 @@ import {
 } from "./vocabularies.ts";
 
 export const DcpSecretBinding = Schema.Struct({
-  /** The secret's name inside the plugin; `label` is what the user is asked for. */
+  /** The secret's name inside the plugin. The user sees the `label`. */
   key: Schema.NonEmptyString,
   label: Schema.NonEmptyString,
   description: optional(Schema.NonEmptyString),

@@ -1,4 +1,4 @@
-/** What a connector says about each of its sources: documentation, schema, caching and abilities. */
+/** What a connector declares for each source: documentation, schema, caching and capabilities. */
 import { Schema } from "effect";
 import { PositiveInteger, optional } from "./fields.ts";
 import {
@@ -27,7 +27,7 @@ export const DcpTabularSchema = Schema.Struct({
 }).annotations({ identifier: "DcpTabularSchema" });
 export type DcpTabularSchema = typeof DcpTabularSchema.Type;
 
-/** `inferred` takes the schema from the rows; with `dynamic` only a run knows it. */
+/** An `inferred` schema is derived from the rows. A `dynamic` one is known only after a run. */
 export const DcpSchemaStrategy = Schema.Union(
   Schema.Struct({ type: Schema.Literal("declared"), schema: DcpTabularSchema }),
   Schema.Struct({ type: Schema.Literal("inferred"), schema: optional(DcpTabularSchema) }),
@@ -175,7 +175,7 @@ export const DcpSourceDefinition = Schema.Struct({
   label: Schema.NonEmptyString,
   description: optional(Schema.NonEmptyString),
   documentation: optional(DcpSourceDocumentation),
-  /** Names the connector's input schema that the source's input must satisfy. */
+  /** The key of the connector's input schema for this source. */
   inputSchemaKey: Schema.NonEmptyString,
   schemaStrategy: DcpSchemaStrategy,
   cachePolicy: DcpCachePolicy,

@@ -1,4 +1,4 @@
-/** What an update would change, from the installed version to a candidate, and which rights would grow. */
+/** What an update of an installed plugin would change, and which permissions it would extend. */
 import { Schema } from "effect";
 import { IsoTimestamp, optional } from "./fields.ts";
 import { DcpSecretBinding } from "./secret-bindings.ts";
@@ -87,12 +87,12 @@ export const DcpPermissionDiff = Schema.Struct({
 }).annotations({ identifier: "DcpPermissionDiff" });
 export type DcpPermissionDiff = typeof DcpPermissionDiff.Type;
 
-/** The toolkit's own record. The desktop contract has a looser one of this name, for the window. */
+/** The toolkit's own record. The desktop contract has a less strict one of the same name. */
 export const DcpUpdatePreview = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   fromVersion: Schema.NonEmptyString,
   toVersion: Schema.NonEmptyString,
-  /** Must be presented again to carry out the update. */
+  /** Must be sent with the request that installs the update. */
   previewToken: Schema.NonEmptyString,
   comparedAt: IsoTimestamp,
   provenanceClass: DcpProvenanceClass,

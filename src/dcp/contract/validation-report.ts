@@ -1,4 +1,4 @@
-/** All that a validation found in one draft, and the build that it looked at. */
+/** The results of validating a draft, and the build that was validated. */
 import { Schema } from "effect";
 import { DcpValidationReport as WindowReport } from "../../contract/desktop-contract/plugins.ts";
 import { IsoTimestamp } from "./fields.ts";
@@ -6,7 +6,7 @@ import { IsoTimestamp } from "./fields.ts";
 export const DcpValidationStatus = WindowReport.fields.status;
 export type DcpValidationStatus = typeof DcpValidationStatus.Type;
 
-/** The window's record, with a date that other tools can read. */
+/** The window's record, but with `validatedAt` as an ISO timestamp. */
 export const DcpValidationReport = Schema.Struct({
   ...WindowReport.fields,
   validatedAt: IsoTimestamp,

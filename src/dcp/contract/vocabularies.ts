@@ -1,4 +1,4 @@
-/** The closed vocabularies of the connector contract, and the two orders derived from them. */
+/** The fixed sets of values in the connector contract, such as trust tiers and field types. */
 import { Schema } from "effect";
 
 export const DcpTrustTier = Schema.Literal(
@@ -59,8 +59,9 @@ export const DcpSecretValuePolicy = Schema.Literal("handle_only", "runtime_injec
 export type DcpSecretValuePolicy = typeof DcpSecretValuePolicy.Type;
 
 /**
- * How far a fingerprint vouches for a result: `strong` names immutable content, `weak` carries a
- * watermark of a source that can change, `ttl` holds until it expires, `none` promises no reuse.
+ * How reliably a fingerprint identifies a result. `strong`: the content cannot change. `weak`: the
+ * source can change, but reports a marker such as its last change. `ttl`: valid until it expires.
+ * `none`: the result must not be reused.
  */
 export const DcpFingerprintStrength = Schema.Literal("strong", "weak", "ttl", "none");
 export type DcpFingerprintStrength = typeof DcpFingerprintStrength.Type;
@@ -99,7 +100,7 @@ export const DcpSqlDialect = Schema.Literal(
 );
 export type DcpSqlDialect = typeof DcpSqlDialect.Type;
 
-/** The engines that the host's local SQL transport serves. */
+/** The engines that the host's local SQL transport supports. */
 export const DcpSqlEngine = Schema.Literal("trino", "redshift", "snowflake", "postgres", "mssql");
 export type DcpSqlEngine = typeof DcpSqlEngine.Type;
 
@@ -119,7 +120,7 @@ export const DcpUnattendedRefreshPolicy = Schema.Literal(
 );
 export type DcpUnattendedRefreshPolicy = typeof DcpUnattendedRefreshPolicy.Type;
 
-/** A move to a tier of higher rank is an elevation. */
+/** A change to a tier with a higher rank gives a plugin more rights. */
 export function trustTierRank(tier: DcpTrustTier): number {
   return TIERS_BY_RANK.indexOf(tier);
 }

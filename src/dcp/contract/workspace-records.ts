@@ -1,4 +1,4 @@
-/** The files that keep the state of a plugin workspace, and the view of it that an agent is given. */
+/** The files that store the state of a plugin workspace, and the summary of it for agents. */
 import { Schema } from "effect";
 import { IsoTimestamp, optional } from "./fields.ts";
 import { DcpPluginManifest, DcpPluginProvenance } from "./plugin-manifest.ts";
@@ -124,7 +124,7 @@ export const DcpAgentContext = Schema.Struct({
 }).annotations({ identifier: "DcpAgentContext" });
 export type DcpAgentContext = typeof DcpAgentContext.Type;
 
-/** An index of installed plugins for hosts that keep one apart from the workspace. */
+/** An index of installed plugins, for hosts that store it outside the workspace. */
 export const DcpRegistryIndex = Schema.Struct({
   version: Schema.Literal("2.0.0"),
   updatedAt: IsoTimestamp,

@@ -1,12 +1,13 @@
 /**
- * What a text may hide behind percent escapes, the escapes of JSON strings, HTML entities and base64. The
- * results serve only for searching: they hold one character for each UTF-8 byte, and a blank for each "+".
- * So every round is one quick pass with one result, however many escapes a hostile server sends.
+ * Decodes texts, so that secrets can be found behind percent escapes, JSON escapes, HTML entities
+ * and base64. The results are only for searching: they have one character for each UTF-8 byte, and
+ * a space for each "+". So each round is one fast pass with one result, however many escapes a
+ * hostile server sends.
  */
 import { Buffer } from "node:buffer";
 import { entityAt, HEX_DIGITS } from "./html-entities.ts";
 
-/** Three layers of percent escapes within a JSON string. */
+/** Enough for three layers of percent escapes inside a JSON string. */
 const ROUNDS = 4;
 
 const code = (character: string) => character.charCodeAt(0);
@@ -15,15 +16,18 @@ const [AMPERSAND, SEMICOLON] = [0x26, 0x3b] as const;
 const JSON_ESCAPES = new Map(
   '"\\/bfnrt'.split("").map((letter) => [code(letter), code(JSON.parse(`"\\${letter}"`))]),
 );
-/** Of both alphabets. A blank was a "+" before the decoding, and long base64 may be broken into lines. */
+/**
+ * The characters of base64 and base64url. A space was a "+" before decoding, and long base64 can
+ * have line breaks.
+ */
 const BASE64_CHARACTERS = byteSet((character) => /[\w+/ \r\n-]/.test(character));
 
-/** A text in the form of the results, without any decoding. */
+/** Converts a text to the form of the results, but does not decode it. */
 export function searchableForm(text: string): string {
   return Buffer.from(text.replaceAll("+", " ")).toString("latin1");
 }
 
-/** One result for each round that finds something to decode. */
+/** Yields the text after each round of decoding, until a round finds nothing to decode. */
 export function* decodings(text: string): Generator<string, undefined> {
   if (!/[%+\\&]/.test(text)) return;
   let bytes = Buffer.from(text);
@@ -36,8 +40,8 @@ export function* decodings(text: string): Generator<string, undefined> {
 }
 
 /**
- * Reads as base64 whatever may be base64 in a text, or in a decoding of one. Of the outcome it gives the
- * stretches that are long and readable enough to hold one of these values, and their decodings.
+ * Returns a function that decodes all parts of a text that could be base64. It returns those
+ * results that are readable and long enough to contain one of the values, and their decodings.
  */
 export function base64Decoder(values: readonly string[]): (text: string) => string[] {
   const shortest = Math.min(...values.map(({ length }) => length));
@@ -47,7 +51,8 @@ export function base64Decoder(values: readonly string[]): (text: string) => stri
     const runs = longStretches(text, BASE64_CHARACTERS, Math.floor((shortest * 4) / 3));
     if (runs.length === 0) return [];
     const digits = base64Digits(runs.join(""));
-    // Nothing tells where the groups of four digits begin.
+    // Base64 consists of groups of four digits. It is unknown where they start, so all offsets are
+    // tried.
     const stretches = [0, 1, 2, 3].flatMap((start) => {
       const bytes = Buffer.from(digits.slice(start), "base64");
       return longStretches(bytes.toString("latin1"), readable, shortest);
@@ -58,7 +63,7 @@ export function base64Decoder(values: readonly string[]): (text: string) => stri
   };
 }
 
-/** Replacing by pattern would take several times as long on a text of blanks or line breaks. */
+/** A regular expression would be several times slower for a text of spaces or line breaks. */
 function base64Digits(run: string): string {
   const bytes = Buffer.from(run, "latin1");
   let length = 0;
@@ -72,7 +77,7 @@ function byteSet(isMember: (character: string) => boolean): Uint8Array {
   return Uint8Array.from({ length: 256 }, (_, byte) => Number(isMember(String.fromCharCode(byte))));
 }
 
-/** Looks from the far end of each possible stretch, and so skips most of a text that has none. */
+/** Checks each possible stretch from its end, which skips most of a text that has none. */
 function longStretches(text: string, members: Uint8Array, shortest: number): string[] {
   const stretches: string[] = [];
   for (let start = 0, at; start + shortest <= text.length; start = at + 1) {
@@ -86,7 +91,7 @@ function longStretches(text: string, members: Uint8Array, shortest: number): str
   return stretches;
 }
 
-/** Gives the new length. */
+/** Decodes all escapes within the buffer, and returns the new length. */
 function decodeInPlace(bytes: Buffer): number {
   let length = 0;
   for (let at = 0; at < bytes.length; at++) {
@@ -132,7 +137,7 @@ function decodeInPlace(bytes: Buffer): number {
   return length;
 }
 
-/** NaN when no such escape stands there. */
+/** Returns NaN if there is no such escape at this position. */
 function unicodeEscapeAt(bytes: Buffer, at: number): number {
   return bytes[at] === BACKSLASH && bytes[at + 1] === U ? hexAt(bytes, at + 2, 4) : Number.NaN;
 }

@@ -1,4 +1,4 @@
-/** Tells public addresses from those that lead into private or special networks. */
+/** Distinguishes public IP addresses from those of private or special networks. */
 import { BlockList, isIPv4, isIPv6 } from "node:net";
 
 export type EgressAddressCheck =
@@ -18,7 +18,7 @@ const PRIVATE_IPV4 = blockList("ipv4", [
   "224.0.0.0/3",
 ]);
 
-/** The first four and the sixth hold addresses of the old kind in disguise. */
+/** The first six ranges contain IPv4 addresses in the form of IPv6, which can be private ones. */
 const PRIVATE_IPV6 = blockList("ipv6", [
   "::/96",
   "::ffff:0:0/96",
@@ -31,7 +31,9 @@ const PRIVATE_IPV6 = blockList("ipv6", [
   "ff00::/8",
 ]);
 
-/** A host name is no address. An IPv4-mapped address is always denied: unmap it first. */
+/**
+ * Accepts IP addresses, not host names. Always denies an IPv4-mapped address, so unmap it first.
+ */
 export function checkEgressAddress(address: string): EgressAddressCheck {
   const normalizedAddress = withoutBracketsAndZone(address.toLowerCase());
   const isPrivate = isIPv4(normalizedAddress)
@@ -45,10 +47,10 @@ export function checkEgressAddress(address: string): EgressAddressCheck {
     : { allowed: true, normalizedAddress };
 }
 
-/** Gives `192.168.1.1` for `::ffff:c0a8:101`, and any other address as it is. */
+/** Returns `192.168.1.1` for `::ffff:c0a8:101`. Other addresses only lose brackets and zone. */
 export function unmapIpv4MappedAddress(address: string): string {
   const bare = withoutBracketsAndZone(address);
-  // A URL's host is written in the one canonical form, whatever form was given.
+  // `URL` converts every form of an IPv6 address to the same canonical form.
   const canonical = isIPv6(bare) ? new URL(`http://[${bare}]`).hostname : "";
   const groups = /^\[::ffff:([0-9a-f]+):([0-9a-f]+)\]$/.exec(canonical)?.slice(1);
   if (!groups) return bare;

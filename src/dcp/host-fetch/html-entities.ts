@@ -1,11 +1,11 @@
-/** Reads HTML entities out of bytes: all numeric ones, and the named ones of ASCII and Latin-1. */
+/** Decodes HTML entities in bytes: all numeric ones, and the named ones of ASCII and Latin-1. */
 import { Buffer } from "node:buffer";
 
-/** Each name stands behind its character. */
+/** Each word is a character, followed by its entity name. */
 const PUNCTUATION = `!excl "quot #num $dollar %percnt &amp 'apos (lpar )rpar *ast *midast +plus ,comma .period
   /sol :colon ;semi <lt =equals >gt ?quest @commat [lbrack [lsqb \\bsol ]rbrack ]rsqb ^Hat
   _lowbar \`grave {lbrace {lcub |verbar |vert }rbrace }rcub`;
-/** From U+00A0 on. */
+/** The entity names of the characters from U+00A0 on, in order. */
 const LATIN_1 = `nbsp iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn
   sup2 sup3 acute micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave
   Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc
@@ -14,14 +14,14 @@ const LATIN_1 = `nbsp iexcl cent pound curren yen brvbar sect uml copy ordf laqu
   igrave iacute icirc iuml eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave
   uacute ucirc uuml yacute thorn yuml`;
 
-/** The value of each byte as a digit, or NaN. */
+/** The value of each byte as a hexadecimal digit, or NaN. */
 export const HEX_DIGITS = Array.from({ length: 256 }, (_, byte) =>
   Number.parseInt(String.fromCharCode(byte), 16),
 );
 const [HASH, SEMICOLON, X, CAPITAL_X, ZERO] = [0x23, 0x3b, 0x78, 0x58, 0x30] as const;
 const LONGEST_ENTITY = "&#x0010FFFF;".length;
 
-/** A number in place of the name, since making a text for each entity would take too long. */
+/** Computes a number from a name, since creating a string for each entity would take too long. */
 const withLetter = (key: number, letter: number) => (key * 61 + letter) & 0x3fffffff;
 const keyOf = (name: string) => Buffer.from(name).reduce(withLetter, 0);
 const NAMED = new Map([
@@ -29,7 +29,7 @@ const NAMED = new Map([
   ...LATIN_1.split(/\s+/).map((name, index) => [keyOf(name), 0xa0 + index] as const),
 ]);
 
-/** The code point of the entity whose "&" stands there; it ends at the next ";". NaN when it is none. */
+/** Returns the code point of the entity whose "&" is at this position, or NaN if there is none. */
 export function entityAt(bytes: Buffer, at: number): number {
   const isNumeric = bytes[at + 1] === HASH;
   const radix = isNumeric && (bytes[at + 2] === X || bytes[at + 2] === CAPITAL_X) ? 16 : 10;

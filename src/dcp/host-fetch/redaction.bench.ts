@@ -1,4 +1,4 @@
-/** How long the main process stands still while it redacts the largest answer that a plugin may get. */
+/** Measures how long redacting the largest possible answer blocks the main process. */
 import { createHash } from "node:crypto";
 import { median } from "../../base/testing/median.ts";
 import { redactSecretsDeep, redactSecretValues } from "./redaction.ts";

@@ -1,7 +1,7 @@
 /**
- * Removes secret values from whatever goes back to a plugin, in every encoding in which a server
- * or a URL may hold them. It runs on the event loop of the main process, over answers of up to
- * ten megabytes, so one regular expression searches for all forms at once.
+ * Removes secrets from everything that is returned to a plugin, in all encodings that a server or a
+ * URL could use. Runs on the event loop of the main process, for answers of up to 10 MB. So a
+ * single regular expression searches for all forms at once.
  */
 import { Buffer } from "node:buffer";
 import { isNativeError } from "node:util/types";
@@ -12,18 +12,20 @@ import type { DcpSecretReference } from "./requests.ts";
 
 const MARKER = "[REDACTED]";
 const BEGINNING_LENGTH = 16;
-/** A shorter text is found in the same letter case only, or it would be found in other data by chance. */
+/** Shorter texts are matched case-sensitively, since they can occur in other data by chance. */
 const SHORTEST_IN_ANY_CASE = 8;
-/** The same holds for pieces of a shorter secret. */
+/**
+ * Shorter secrets are not searched for inside longer encoded texts, where they can occur by chance.
+ */
 const SHORTEST_EMBEDDED_BYTES = 8;
 
 export interface SecretRedactor {
   readonly redactText: (text: string) => string;
-  /** Copies a value of any shape, with every text inside redacted. */
+  /** Copies a value of any type, and redacts every text in it. */
   readonly redactDeep: (value: unknown) => unknown;
 }
 
-/** Worth keeping while the secrets stay the same: with many of them, its making takes time. */
+/** Reuse the redactor while the secrets stay the same. For many secrets, creating one is slow. */
 export function createSecretRedactor(values: readonly string[]): SecretRedactor {
   const secrets = [...new Set(values)].filter(Boolean);
   const longSecrets = secrets.filter(
@@ -41,7 +43,8 @@ export function createSecretRedactor(values: readonly string[]): SecretRedactor 
   const redactText = (text: string) => {
     if (needles.length === 0) return text;
     const redacted = replaceNeedles(text, search(text));
-    // What is still there was encoded in another way or several times, or the marker itself holds it.
+    // A secret can be left: encoded in another way or several times, or contained in the marker
+    // itself. Then the whole text is replaced.
     const isLeft =
       redacted === undefined || (redacted !== text && search(redacted)(0)) || isHidden(redacted);
     return isLeft ? MARKER : redacted;
@@ -58,7 +61,7 @@ export function redactSecretsDeep(value: unknown, values: readonly string[]): un
   return createSecretRedactor(values).redactDeep(value);
 }
 
-/** Which of these secrets a URL carries, so that they need an approval for its host. */
+/** Finds the secrets in a URL, since each one needs the user's approval for the URL's host. */
 export function findSecretReferencesInUrl(
   url: URL,
   references: readonly DcpSecretReference[],
@@ -79,7 +82,7 @@ export function findSecretReferencesInUrl(
   );
 }
 
-/** Two values joined by a colon are the credentials of basic authorization. */
+/** Includes pairs of secrets joined by a colon, as in basic authorization. */
 function secretNeedles(secrets: readonly string[], longSecrets: readonly string[]): string[] {
   const pairs = secrets.flatMap((a) => secrets.map((b) => `${a}:${b}`));
   return [
@@ -107,10 +110,14 @@ function secretForms(value: string): string[] {
   ];
 }
 
-/** What a secret becomes inside a longer text that is encoded whole, such as an echoed request. */
+/**
+ * Returns the forms of a secret inside a longer text that was encoded as a whole, such as an echoed
+ * request.
+ */
 function embeddedForms(value: string): string[] {
   const bytes = Buffer.from(value);
-  // Base64 takes three bytes at a time. Only the groups without a neighbour's byte are certain.
+  // Base64 encodes groups of three bytes. Only groups that lie completely inside the secret are
+  // known.
   const groups = [0, 1, 2].map((start) =>
     bytes.subarray(start, bytes.length - ((bytes.length - start) % 3)),
   );
@@ -126,7 +133,10 @@ function reversed(text: string): string {
   return Array.from(text).toReversed().join("");
 }
 
-/** For a secret that was escaped or reversed before it went into base64, or whose base64 has lines. */
+/**
+ * Finds secrets that were escaped or reversed before base64 encoding, or whose base64 has line
+ * breaks.
+ */
 function base64Search(secrets: readonly string[]): (text: string) => boolean {
   if (secrets.length === 0) return () => false;
   const search = needleSearch(decodedForms([...secrets, ...secrets.map(reversed)]));
@@ -143,12 +153,12 @@ interface Span {
   readonly end: number;
 }
 
-/** Gives the first place from a position on where a needle stands, and the longest one there. */
+/** Returns the first match from a position on. If several needles match there, the longest one. */
 type FindNeedle = (position: number) => Span | undefined;
 
 /**
- * The regular expression holds only how the needles begin: most begin alike, and one of a few whole
- * private keys would take seconds to compile.
+ * Returns a function that searches a text for needles, the forms of secrets. The regular expression
+ * contains only their beginnings: with whole private keys, it would take seconds to compile.
  */
 function needleSearch(needles: readonly string[]): (text: string) => FindNeedle {
   const tree = growTree(
@@ -177,18 +187,21 @@ function needleSearch(needles: readonly string[]): (text: string) => FindNeedle 
 }
 
 /**
- * As long as the text itself, unlike the small form of the one letter that becomes two, and without the
- * other small sigma, which depends on the next letter.
+ * Converts to lower case without changing the text's length. "İ" would become two characters, and
+ * "Σ" becomes "ς" only at the end of a word, so both are replaced.
  */
 function inOneCase(text: string): string {
   return text.replaceAll("\u0130", "i").toLowerCase().replaceAll("ς", "σ");
 }
 
-/** What many needles have in common is compared once, also in a text that is made of their beginnings. */
+/**
+ * A tree of needles, in which common beginnings are compared only once. Otherwise a text that
+ * consists of such beginnings would be slow.
+ */
 interface Branch {
   readonly common: string;
   readonly ending: readonly string[];
-  /** By the first character behind what is common. */
+  /** Keyed by the first character after `common`. */
   readonly longer: ReadonlyMap<string, Branch>;
 }
 
@@ -211,7 +224,7 @@ function growTree(
   };
 }
 
-/** Of the longest needle that stands there. */
+/** Returns the end of the longest needle that starts at `start`. */
 function findEnd(tree: Branch, text: string, plain: string, start: number): number | undefined {
   let found: number | undefined;
   let end = start;
@@ -225,10 +238,13 @@ function findEnd(tree: Branch, text: string, plain: string, start: number): numb
   return found;
 }
 
-/** So many needles overlap only in a text that somebody made for it. */
+/** Only a text that was made for this purpose has more overlapping matches. */
 const MAX_OVERLAPPING = 100;
 
-/** Where needles overlap, the longest goes first, so that the least of a secret is left over. */
+/**
+ * Replaces the longest of overlapping matches first, so that as little as possible of a secret is
+ * left. Returns undefined if too many overlap.
+ */
 function replaceNeedles(text: string, find: FindNeedle): string | undefined {
   let redacted = "";
   let position = 0;
@@ -247,7 +263,7 @@ function replaceNeedles(text: string, find: FindNeedle): string | undefined {
   return redacted + text.slice(position);
 }
 
-/** Those that remain when each takes its place from the shorter ones, in the order of the text. */
+/** Drops matches that overlap a longer one, and returns the rest in text order. */
 function longestFirst(spans: readonly Span[]): Span[] {
   if (spans.length === 1) return [...spans];
   const taken: Span[] = [];
@@ -257,12 +273,15 @@ function longestFirst(spans: readonly Span[]): Span[] {
   return taken.toSorted((a, b) => a.start - b.start);
 }
 
-/** Decoding a text also changes a needle in it that looks encoded, so those forms are searched as well. */
+/**
+ * Decoding a text also changes a secret that itself looks encoded. So its decoded forms are needed,
+ * too.
+ */
 function decodedForms(needles: readonly string[]): string[] {
   return needles.flatMap((needle) => [searchableForm(needle), ...decodings(needle)]);
 }
 
-/** `copies` keeps the shape of shared and cyclic references. */
+/** `copies` preserves shared and circular references. */
 function copyRedacted(
   value: unknown,
   redactText: (text: string) => string,
@@ -300,14 +319,14 @@ function copyRedacted(
     if ("value" in member) member.value = redact(member.value);
     if (name !== "stack") Object.defineProperty(copy, name, member);
   }
-  // An error computes its stack, and a copy could not.
+  // An error's `stack` is computed by a getter, which does not work on a copy.
   if ("stack" in value) define("stack", value.stack, false);
   return copy;
 }
 
-/** A failure of the same type, still without members of its own. */
+/** Creates an error of the same type, still without its own properties. */
 function failureLike(failure: object, redactText: (text: string) => string): object {
-  // Time-outs and aborts are of this type, which keeps name and message where only it can read them.
+  // Timeouts and aborts have this type, whose name and message can be set only in the constructor.
   return failure instanceof DOMException
     ? new DOMException(redactText(failure.message), failure.name)
     : Object.create(Object.getPrototypeOf(failure));

@@ -1,13 +1,13 @@
-/** Which redirects the host follows for a plugin, and what of the request travels on. */
+/** Decides which redirects the host follows for a plugin, and what the next request contains. */
 import { createHostFetchRejection } from "./render.ts";
 import type { DcpHostFetchRequest, DcpHostFetchResponse } from "./requests.ts";
 
-/** How many requests one request of a plugin may become through redirects, the first one included. */
+/** How many requests the host sends for one request of a plugin, including redirects. */
 export const MAX_HOPS = 20;
 
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
 
-/** Nothing when the response is the answer. Throws when its location is no URL. */
+/** Returns undefined if there is no redirect to follow. Throws if the location is no valid URL. */
 export function resolveHostFetchRedirect(
   response: DcpHostFetchResponse,
   request: DcpHostFetchRequest,
@@ -21,7 +21,10 @@ export function resolveHostFetchRedirect(
   return new URL(location, response.url);
 }
 
-/** The new URL carries its own query. Headers stay: the host checks their secrets for every host. */
+/**
+ * Drops the query, since the new URL has its own. Keeps the headers, whose secrets are checked
+ * again for the new host.
+ */
 export function rewriteRequestForRedirect(
   request: DcpHostFetchRequest,
   status: number,

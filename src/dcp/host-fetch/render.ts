@@ -1,6 +1,6 @@
 /**
- * Turns a plugin's request into the one that is sent: checks where it goes, and puts the values
- * of its secrets in.
+ * Turns a plugin's request into the one that is sent: checks its destination, and inserts the
+ * values of its secrets.
  */
 import { Buffer } from "node:buffer";
 import {
@@ -19,7 +19,7 @@ export interface RenderedHostFetchRequest {
   readonly contentType?: string;
 }
 
-/** By the names of the secrets. */
+/** The values of secrets, keyed by the secret's name. */
 export type SecretValues = ReadonlyMap<string, string>;
 
 const HOST_CONTROLLED_HEADERS = new Set([
@@ -79,7 +79,7 @@ export function rejectHostControlledHeaders(request: DcpHostFetchRequest): void 
   }
 }
 
-/** The URL is given apart, since it changes from one redirect to the next. */
+/** `url` is used instead of the request's own URL, since it changes with each redirect. */
 export function renderHostFetchRequest(
   request: DcpHostFetchRequest,
   url: URL,
@@ -133,7 +133,7 @@ export function renderHostFetchBody(
   }
 }
 
-/** Every secret that the request uses, once, in the order of first use. */
+/** Returns every secret that the request uses, once, in the order of first use. */
 export function collectSecretReferences(request: DcpHostFetchRequest): DcpSecretReference[] {
   const { headers = [], query = [], body } = request;
   return mergeSecretReferences(

@@ -1,11 +1,11 @@
 /**
- * An HTTP request as a plugin describes it. The plugin never holds a secret's value: it refers
- * to secrets by name, and the host puts the values in, sends the request and redacts the answer.
+ * An HTTP request as a plugin describes it. The plugin never sees a secret's value: it refers to
+ * secrets by name. The host inserts the values, sends the request and redacts the response.
  */
 import { Schema } from "effect";
 import { optional } from "../contract/fields.ts";
 
-/** The most that the host hands back as a body. */
+/** Maximum size of a response body. */
 export const MAX_RESPONSE_BODY_BYTES = 10_485_760;
 
 export const DcpSecretReference = Schema.TaggedStruct("DcpSecretReference", {
@@ -13,7 +13,7 @@ export const DcpSecretReference = Schema.TaggedStruct("DcpSecretReference", {
 }).annotations({ identifier: "DcpSecretReference" });
 export type DcpSecretReference = typeof DcpSecretReference.Type;
 
-/** What a run learns about an approved secret. */
+/** What a running plugin can see of an approved secret. */
 export const DcpSecretMetadata = Schema.Struct({
   name: Schema.NonEmptyString,
   available: Schema.Boolean,
@@ -84,7 +84,7 @@ export const DcpHostFetchResponse = Schema.Struct({
   /** Names and values in the order received. */
   headers: Schema.Array(Schema.Tuple(Schema.String, Schema.String)),
   bodyText: Schema.String,
-  /** The URL that was requested last. */
+  /** The URL of the last request, after all redirects. */
   url: Schema.NonEmptyString,
   redirected: Schema.Boolean,
 }).annotations({ identifier: "DcpHostFetchResponse" });
@@ -114,12 +114,12 @@ export class DcpHostFetchRejectedError extends Schema.TaggedError<DcpHostFetchRe
   },
 ) {}
 
-/** The user has not approved yet that this secret travels to this host. */
+/** The user has not yet approved sending this secret to this host. */
 export class DcpSecretHostApprovalRequiredError extends Schema.TaggedError<DcpSecretHostApprovalRequiredError>()(
   "DcpSecretHostApprovalRequiredError",
   { secretName: Schema.NonEmptyString, host: Schema.NonEmptyString, message: Schema.String },
 ) {
-  // Decoding passes all three fields and its options, and both go on as they are.
+  // Decoding passes all three fields and options. Both are passed on unchanged.
   // @effect-diagnostics-next-line overriddenSchemaConstructor:off
   constructor(
     fields: { secretName: string; host: string; message?: string },

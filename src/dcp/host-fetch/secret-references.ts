@@ -1,4 +1,4 @@
-/** The secrets that a run may refer to. It learns their names, never their values. */
+/** The secrets that a running plugin can refer to. It sees their names, never their values. */
 import type { DcpSecretMetadata, DcpSecretReference } from "./requests.ts";
 
 export interface DcpSecretReferenceSet {

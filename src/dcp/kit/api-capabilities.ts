@@ -1,4 +1,4 @@
-/** The capabilities that all read-only tabular sources over a vendor's API have in common. */
+/** Returns the capabilities that all read-only tabular sources over a vendor's API share. */
 import type { DcpSourceCapabilities } from "../contract/source-definition.ts";
 
 export function standardApiCapabilities(

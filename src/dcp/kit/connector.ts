@@ -1,7 +1,7 @@
 /**
- * The one shape of every connector, first-party, authored or written for a plugin, and what a
- * runtime hands to it. For one run a runtime calls `normalizeInput`, `render`, `fingerprint` and
- * `execute`, in this order and with one context.
+ * The interface of all connectors, and the context that a runtime passes to them. For each run, the
+ * runtime calls `normalizeInput`, `render`, `fingerprint` and `execute`, in this order and with the
+ * same context.
  */
 import type { Effect, Schema } from "effect";
 import type { DcpConnectorManifest } from "../contract/connector-manifest.ts";
@@ -26,18 +26,20 @@ import type { DcpLookupOption } from "./input-form.ts";
 import type { DcpSecretResolver } from "./secret-resolver.ts";
 
 /**
- * The operations are declared as methods, so that a connector may ask for a context with fewer
- * members or a narrower input.
+ * The operations are declared as methods, because TypeScript then accepts a connector that needs
+ * only a part of the context, or a narrower input.
  */
 export interface DcpConnector<Normalized = any> {
   readonly manifest: DcpConnectorManifest;
-  /** By the `inputSchemaKey` of the sources. Input without a schema arrives as it was given. */
+  /**
+   * Keyed by the `inputSchemaKey` of the sources. Without a schema, input is passed on as it is.
+   */
   readonly inputSchemas: Readonly<Record<string, Schema.Schema.AnyNoContext>>;
-  /** Checks the decoded input and brings it into one canonical form. */
+  /** Validates the decoded input, and returns it in a canonical form. */
   normalizeInput(input: unknown, context: DcpConnectorContext): DcpOutcome<Normalized>;
   /** Describes the request as text. */
   render(input: Normalized, context: DcpConnectorContext): DcpOutcome<string>;
-  /** The freshness of the result that `execute` would give. */
+  /** Returns the freshness of the result that `execute` would return. */
   fingerprint(input: Normalized, context: DcpConnectorContext): DcpOutcome<DcpFingerprint>;
   execute(
     input: Normalized,
@@ -45,7 +47,7 @@ export interface DcpConnector<Normalized = any> {
     options?: DcpExecuteOptions,
   ): DcpOutcome<DcpExecutionResult>;
   inferSchema?(input: Normalized, context: DcpConnectorContext): DcpOutcome<DcpTabularSchema>;
-  /** Values to offer in the lookup widget of one input field. */
+  /** Returns the options of an input field with a lookup widget. */
   browseOptions?(
     lookup: { readonly field: string; readonly query: string },
     context: DcpConnectorContext,
@@ -53,11 +55,11 @@ export interface DcpConnector<Normalized = any> {
   readonly formatHttpError?: DcpHttpErrorFormatter;
 }
 
-/** A connector answers in whichever of these ways suits it, and a runtime takes all three. */
+/** What an operation can return. A runtime must accept all three forms. */
 export type DcpOutcome<Value> = Value | Promise<Value> | Effect.Effect<Value, unknown>;
 
 export interface DcpExecuteOptions {
-  /** The most rows to return. */
+  /** Maximum number of rows to return. */
   readonly limit?: number | undefined;
 }
 
@@ -68,7 +70,7 @@ export interface DcpConnectorContext extends DcpBrokeredAccess {
   readonly connectorVersion: string;
   readonly sourceKey: string;
   readonly sourceDefinition: DcpSourceDefinition;
-  /** The start of the run; `now` is the same instant. */
+  /** The start of the run, as text. `now` is the same time. */
   readonly nowIso: string;
   readonly now: Date;
   readonly pluginId: string;
@@ -78,9 +80,9 @@ export interface DcpConnectorContext extends DcpBrokeredAccess {
   readonly trustTier: DcpTrustTier;
   /** Names of the secrets approved for the run, sorted. */
   readonly secretKeys: readonly string[];
-  /** Only a runtime that trusts the connector with values offers `get`. */
+  /** `get` exists only if the runtime trusts the connector with the values of secrets. */
   readonly secrets: DcpSecretReferenceSet & Partial<Pick<DcpSecretResolver, "get">>;
-  /** Like `secrets.get`, for the connectors made from data. */
+  /** Like `secrets.get`, but for authored sources. */
   readonly getSecret?: (name: string) => Promise<string | undefined>;
   readonly options?: { readonly cacheTtlSec?: number | undefined } | undefined;
   readonly checkPermission: (
@@ -92,7 +94,9 @@ export interface DcpConnectorContext extends DcpBrokeredAccess {
   } & Partial<DcpHostCapabilities>;
 }
 
-/** What a run may reach, each use after a check of the plugin's permissions. */
+/**
+ * Access to resources outside the plugin. Each call is checked against the plugin's permissions.
+ */
 export interface DcpBrokeredAccess {
   readonly hostFetch: (request: DcpHostFetchRequest) => Promise<DcpHttpResponse>;
   readonly httpFetch: DcpHttpFetch;
@@ -101,7 +105,7 @@ export interface DcpBrokeredAccess {
   readonly getEnv: (name: string) => Promise<string | undefined>;
 }
 
-/** A fetch that carries no secrets and no body but text. */
+/** A fetch without secrets. The body must be text. */
 export type DcpHttpFetch = (
   target: string | URL | { readonly url: string },
   init?: DcpHttpRequestInit,
@@ -123,7 +127,7 @@ export interface DcpHttpResponse {
   readonly redirected: boolean;
   readonly headers: {
     readonly entries: () => Iterable<readonly [name: string, value: string]>;
-    /** The first value under this name, whatever its case. */
+    /** Returns the header's first value. The case of the name does not matter. */
     readonly get: (name: string) => string | null;
     readonly has: (name: string) => boolean;
   };

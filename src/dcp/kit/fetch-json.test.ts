@@ -19,7 +19,7 @@ beforeEach(async () => {
     onRequest();
     const answer = answers[request.url!];
     if (answer) response.writeHead(answer[0]).end(answer[1]);
-    // Any other request stays without an answer.
+    // Other requests never get an answer.
   });
   base = server.url;
 });

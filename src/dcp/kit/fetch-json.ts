@@ -1,4 +1,4 @@
-/** The kit's own HTTP call, for connectors whose host offers none. It needs the platform's `fetch`. */
+/** The kit's own HTTP call, for connectors whose host offers none. Needs the global `fetch`. */
 import { Data, Effect } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 import type { DcpFetchJsonRequest } from "./host-capabilities.ts";
@@ -14,7 +14,7 @@ export class DcpFetchError extends Data.TaggedError("DcpFetchError")<{
   readonly cause?: unknown;
 }> {}
 
-/** Gives the parsed body of a 2xx answer, and null for an answer without a body. */
+/** Returns the parsed body of a 2xx answer, or null if it has no body. */
 export function dcpFetchJson(request: DcpFetchJsonRequest): Effect.Effect<unknown, DcpFetchError> {
   const { url } = request;
   const failure = (cause: unknown) =>

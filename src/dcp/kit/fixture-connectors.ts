@@ -1,4 +1,4 @@
-/** Connectors with fixed rows, one for each strength of fingerprint, to check a runtime against. */
+/** Connectors with fixed rows for testing a runtime, one for each strength of fingerprint. */
 import { Schema } from "effect";
 import type { DcpExecutionResult } from "../contract/execution.ts";
 import { PositiveInteger, optional } from "../contract/fields.ts";

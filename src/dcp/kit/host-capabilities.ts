@@ -1,25 +1,25 @@
 /**
- * What the first-party connectors ask of a host that runs them. Each capability is optional:
- * without `fetchJson` they use the kit's own, without the others they have no connection.
+ * What the first-party connectors can use from their host. Each capability is optional: without
+ * `fetchJson` they use the kit's own, and without the others they have no connection.
  */
 import { Data, type Effect } from "effect";
 import type { DcpHttpErrorFormatter } from "./http-error.ts";
 
 export interface DcpHostCapabilities {
   /**
-   * Gives the parsed body of a 2xx answer. The failure for any other status carries it as a
-   * numeric `status`, on itself or on one of its causes.
+   * Returns the parsed body of a 2xx answer. For any other status, the error or one of its causes
+   * must have the status as a number in `status`.
    */
   readonly fetchJson: (request: DcpFetchJsonRequest) => Effect.Effect<unknown, unknown>;
-  /** The stored settings of the organisation's connection of this kind. */
+  /** Returns the stored settings of the organisation's connection of this kind. */
   readonly resolveConnectionConfig: (
     connection: DcpConnectionQuery,
   ) => Effect.Effect<Readonly<Record<string, string>> | null, unknown>;
-  /** An access token that is sent as a bearer token. */
+  /** Returns the connection's access token, which is sent as a bearer token. */
   readonly resolveConnectionToken: (
     connection: DcpConnectionQuery,
   ) => Effect.Effect<string | null, unknown>;
-  /** Gives the report's rows, or the chart's series for the query type "chart". */
+  /** Returns the report's rows, or the chart's series for the query type "chart". */
   readonly runAmplitudeReport: (report: {
     readonly orgId: string;
     readonly queryType: string;
@@ -41,5 +41,5 @@ export interface DcpConnectionQuery {
   readonly orgId: string;
 }
 
-/** For hosts whose capabilities fail in a way that no other error names. @public */
+/** The error for a failed capability of a host, if no other error fits. @public */
 export class DcpCapabilityError extends Data.TaggedError("DcpCapabilityError") {}

@@ -1,4 +1,4 @@
-/** The wording of a vendor's HTTP errors, for people who can reconnect, widen scopes or wait. */
+/** Turns a vendor's HTTP errors into messages that tell the user what to do, such as reconnect. */
 
 export interface DcpHttpErrorInfo {
   readonly status: number;
@@ -8,7 +8,7 @@ export interface DcpHttpErrorInfo {
   readonly method: string;
 }
 
-/** A connector's own wording; nothing leaves it to the common one. */
+/** A connector's own message for an HTTP error. Undefined means the default message. */
 export type DcpHttpErrorFormatter = (info: DcpHttpErrorInfo) => string | undefined;
 
 export function formatVendorHttpError(

@@ -1,11 +1,14 @@
 /**
- * How the form for a source's input is described. An input schema is an ordinary record schema;
- * its fields carry a title, a description and, under `INPUT_UI_HINTS`, the hints of their widget.
+ * Describes the input form of a source. An input schema is an ordinary record schema. Its fields
+ * are annotated with a title, a description and, under `INPUT_UI_HINTS`, the hints for their
+ * widget.
  */
 import { Schema } from "effect";
 import { optional } from "../contract/fields.ts";
 
-/** Process-wide, so that the schemas of a plugin with its own copy of the library are read too. */
+/**
+ * A global symbol, so that it is the same in a plugin that contains its own copy of this module.
+ */
 export const INPUT_UI_HINTS: unique symbol = Symbol.for("halvex/dcp/ui");
 
 export const DcpInputUiHints = Schema.Struct({
@@ -22,7 +25,7 @@ export const DcpInputUiHints = Schema.Struct({
       "lookup",
     ),
   ),
-  /** A lookup field that also takes typed text. */
+  /** Whether a lookup field also accepts text that is not among its options. */
   acceptsFreeText: optional(Schema.Boolean),
   placeholder: optional(Schema.String),
   order: optional(Schema.Number),
@@ -31,7 +34,7 @@ export const DcpInputUiHints = Schema.Struct({
 }).annotations({ identifier: "DcpInputUiHints" });
 export type DcpInputUiHints = typeof DcpInputUiHints.Type;
 
-/** One value that a lookup field offers. */
+/** An option of a lookup field. */
 export const DcpLookupOption = Schema.Struct({
   value: Schema.NonEmptyString,
   label: Schema.NonEmptyString,
@@ -40,7 +43,7 @@ export const DcpLookupOption = Schema.Struct({
 }).annotations({ identifier: "DcpLookupOption" });
 export type DcpLookupOption = typeof DcpLookupOption.Type;
 
-/** One field of a form that hosts exchange as data. */
+/** A form field in the format in which hosts exchange forms. */
 export const DcpInputPropertySchema = Schema.Struct({
   type: Schema.Literal("string", "number", "integer", "boolean", "object", "array"),
   title: optional(Schema.String),

@@ -2,11 +2,11 @@
 import { Data, Effect } from "effect";
 
 export interface DcpSecretResolver {
-  /** Asks only for keys of the set; any other key has no value. */
+  /** Returns undefined for a key outside the set, without looking it up. */
   readonly get: (key: string) => Effect.Effect<string | undefined>;
   readonly require: (key: string) => Effect.Effect<string, MissingDcpSecretError>;
   readonly keys: () => string[];
-  /** The secrets that have a value, resolved one after another. */
+  /** Returns the secrets that have a value. Looks them up one after another. */
   readonly toEnv: (keys?: readonly string[]) => Effect.Effect<Record<string, string>>;
 }
 
@@ -42,7 +42,7 @@ export function createDcpSecretResolver(options: {
   };
 }
 
-/** Takes over the entries that hold a non-empty text. */
+/** Ignores entries whose value is empty or not a string. */
 export function createDcpSecretResolverFromRecord(
   record: Readonly<Record<string, unknown>>,
 ): DcpSecretResolver {

@@ -1,4 +1,7 @@
-/** The one failure of the first-party connectors: which connector, in which phase, and why. */
+/**
+ * The error with which all first-party connectors fail. Names the connector, the phase and the
+ * cause.
+ */
 import { Data } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 
@@ -16,7 +19,7 @@ export class DcpSourceError extends Data.TaggedError("DcpSourceError")<{
   readonly cause: unknown;
 }> {}
 
-/** To be handed to `Effect.mapError`. */
+/** Returns a function for `Effect.mapError`. */
 export function dcpSourceErrorFor(
   phase: DcpSourcePhase,
   connectorId: string,

@@ -1,8 +1,8 @@
-/** Schemas of tabular results: declared in code, or read off the rows. */
+/** Creates the schemas of tabular results: from declared columns, or inferred from rows. */
 import type { DcpSchemaField, DcpTabularSchema } from "../contract/source-definition.ts";
 import type { DcpFieldType } from "../contract/vocabularies.ts";
 
-/** Every column may be null except `id`, the primary key. */
+/** All columns are nullable, except for the primary key `id`. */
 export function declaredSchemaWithId(
   fields: ReadonlyArray<Omit<DcpSchemaField, "nullable">>,
 ): DcpTabularSchema {
@@ -18,7 +18,7 @@ export function declaredSchemaWithId(
   };
 }
 
-/** The first value of a column that is not null decides its type; later ones never change it. */
+/** The first value of a column that is not null decides its type. Later values do not change it. */
 export function inferTabularSchema(
   rows: Iterable<Readonly<Record<string, unknown>>>,
   options: { readonly inferTemporalStrings?: boolean } = {},

@@ -1,4 +1,4 @@
-/** The fingerprint of sources that offer nothing better than an age limit. */
+/** Creates the fingerprint of a result that is simply reused until it has a certain age. */
 import type { DcpFingerprint } from "../contract/fingerprint.ts";
 
 export function ttlFingerprint(options: {

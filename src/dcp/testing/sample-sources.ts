@@ -5,7 +5,7 @@ import {
 } from "../authored/known-sql-spec.ts";
 import { type DcpAuthoredSourceSpec, decodeAuthoredSourceSpec } from "../authored/source-spec.ts";
 
-/** Orders of one shop. The members given replace those of the sample. */
+/** Returns a source that reads the orders of a shop. `members` replaces fields of the sample. */
 export function apiSourceJson(members: object = {}) {
   return {
     version: "1.0.0",
@@ -39,7 +39,7 @@ export function apiSourceJson(members: object = {}) {
 export const apiSource = (members?: object): DcpAuthoredSourceSpec =>
   decodeAuthoredSourceSpec(apiSourceJson(members));
 
-/** Any SQL that its user gives, on a warehouse behind the policy "lake". */
+/** Returns a source that runs a user's SQL on a warehouse, with the policy "lake". */
 export function sqlSourceJson(members: object = {}) {
   return {
     version: "1.0.0",

@@ -1,4 +1,4 @@
-/** The series of a funnel chart as a table: one row for each series, date and step. */
+/** Turns a funnel chart into a table, with one row for each series, date and step. */
 import { Schema } from "effect";
 import type { FreeRecord } from "../../contract/fields.ts";
 
@@ -18,7 +18,7 @@ const Chart = Schema.Array(
   }),
 );
 
-/** A chart of another kind stays as it came. */
+/** Returns charts of other kinds unchanged. */
 export function chartRows(report: readonly FreeRecord[]): readonly FreeRecord[] {
   if (!Schema.is(Chart)(report)) return report;
   const chart: typeof Chart.Type = report;

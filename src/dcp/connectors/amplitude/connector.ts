@@ -1,4 +1,7 @@
-/** Amplitude's reports. The host runs them; this connector only checks the request and shapes the rows. */
+/**
+ * The Amplitude connector. The host runs the reports. The connector only checks the input and
+ * converts the rows.
+ */
 import { Context, Data, Effect, Layer, Record, Schema } from "effect";
 import { canonicalJson } from "../../contract/canonical-json.ts";
 import { FreeRecord } from "../../contract/fields.ts";
@@ -94,7 +97,7 @@ export const amplitudeConnector = firstPartyConnector<ReportInput>({
     );
     const isChart = queryType === "chart";
     const rows = withNamedColumns(isChart ? chartRows(report) : report);
-    // The first conversion is 100 or 0, which would make the column one of integers.
+    // The column's first value is always 100 or 0, so its type would be inferred as integer.
     const fields = inferTabularSchema(rows).fields.map((field) =>
       isChart && field.name === "conversion_pct" ? { ...field, type: "number" as const } : field,
     );
@@ -115,7 +118,9 @@ const decodeReport = decodeAnswer(
   "Amplitude report did not match the expected shape.",
 );
 
-/** Columns keep the host's names, except the empty one, which no schema can hold. */
+/**
+ * Replaces an empty column name, which schemas do not allow. Other columns keep the host's names.
+ */
 function withNamedColumns(rows: readonly FreeRecord[]): readonly FreeRecord[] {
   if (!rows.some((row) => Object.hasOwn(row, ""))) return rows;
   const names = inferTabularSchema(rows).fields.map(({ name }) => name);

@@ -1,4 +1,4 @@
-/** Spaces, content, comments and labels of a Confluence Cloud site, read along the API's next links. */
+/** The Confluence connector: reads spaces, content, comments and labels, page by page. */
 import { Context, Effect, Layer, Schema } from "effect";
 import { FreeRecord } from "../../contract/fields.ts";
 import { declaredSchemaWithId } from "../../kit/tabular-schema.ts";
@@ -133,7 +133,7 @@ const decodePage = decodeAnswer(
   "Confluence API response did not match the expected list shape.",
 );
 
-/** Gives the number of pages that it read. */
+/** Reads rows into `table`. Returns the number of pages read. */
 const collectConfluenceRows = Effect.fnUntraced(function* (
   input: ConfluenceInput,
   context: FirstPartyContext,

@@ -1,4 +1,6 @@
-/** The form of Confluence's sources. Each source honours some of its fields and drops the rest. */
+/**
+ * The input form of Confluence's sources. Each source uses some of the fields and ignores the rest.
+ */
 import { Effect, Schema } from "effect";
 import {
   cappedMaxRows,

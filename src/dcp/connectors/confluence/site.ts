@@ -1,4 +1,6 @@
-/** Where a Confluence site's API lies, and which of its links may be followed with the credentials. */
+/**
+ * Finds the API of a Confluence site, and checks which links may be followed with its credentials.
+ */
 import { Data, Effect, Encoding } from "effect";
 import type { FirstPartyContext, Step } from "../frame/connector.ts";
 import { type Settings, resolveConnection } from "../frame/credentials.ts";
@@ -38,7 +40,7 @@ export function resolveConfluenceNextUrl(
   apiBaseUrl: string,
 ): Effect.Effect<string, ConfluenceError> {
   const { origin, pathname } = new URL(apiBaseUrl);
-  // A site behind the gateway writes its links as if it were asked directly.
+  // Behind the gateway, a site's links still start with the path that the site itself has.
   const reference = link.startsWith(API_PATH) ? pathname.slice(0, -API_PATH.length) + link : link;
   return Effect.try({
     try: () => new URL(reference, `${apiBaseUrl}/`),

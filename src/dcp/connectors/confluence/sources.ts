@@ -6,7 +6,7 @@ import type { ConfluenceField } from "./input.ts";
 export interface ConfluenceSource extends SourceTexts {
   readonly endpoint: string;
   readonly honoured: readonly ConfluenceField[];
-  /** The name under which ids are sent, if not `id`. */
+  /** Query parameter for the ids, if not `id`. */
   readonly idParameter?: string;
   readonly columns: readonly Column[];
 }
@@ -18,7 +18,7 @@ const version = [
   column("version_message", text, "version.message"),
   column("version_minor_edit", flag, "version.minorEdit"),
 ];
-/** The connector puts the body of the chosen format in the place of all bodies. */
+/** A record has a body for each format. The connector keeps only the one in the chosen format. */
 const body = [
   column("body_representation", text, "body.representation"),
   column("body_value", text, "body.value"),

@@ -1,4 +1,7 @@
-/** Meeting transcripts and users of a Fireflies workspace, within the requests that its plan allows. */
+/**
+ * The Fireflies connector: reads meeting transcripts and users, with as many requests as the plan
+ * allows.
+ */
 import { Context, Effect, Layer } from "effect";
 import { readRow } from "../frame/columns.ts";
 import {

@@ -1,4 +1,7 @@
-/** Fireflies' GraphQL endpoint. A query selects exactly the fields of the record that its answer is decoded with. */
+/**
+ * Queries Fireflies' GraphQL endpoint. The schema that decodes an answer also decides which fields
+ * are requested.
+ */
 import { Data, Effect, Schema, type SchemaAST } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord } from "../../contract/fields.ts";
@@ -48,7 +51,7 @@ const GraphqlError = Schema.Struct({
   extensions: optionalMember(Schema.NullOr(FreeRecord)),
 });
 
-/** An error fails the request even when data came with it. */
+/** Fetches a list. Fails if the answer contains an error, even if it also contains data. */
 export const fetchList = Effect.fn("Fireflies.fetchGraphql")(function* <Item>(
   context: FirstPartyContext,
   apiKey: string,
@@ -67,7 +70,7 @@ export const fetchList = Effect.fn("Fireflies.fetchGraphql")(function* <Item>(
       FirefliesError,
       "Fireflies API response did not match the expected GraphQL envelope.",
     );
-  // Errors are looked at first: they are the reason why the data beside them may be incomplete.
+  // Checks for errors before decoding the data, which can be incomplete because of them.
   const { data, errors } = yield* Effect.flatMap(
     fetchJson(ENDPOINT, { query: query.text, variables }),
     decode(Envelope),

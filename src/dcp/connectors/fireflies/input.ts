@@ -1,4 +1,7 @@
-/** The forms of Fireflies' sources. The window of dates is fixed here, so that a fingerprint names instants. */
+/**
+ * The input forms of Fireflies' sources. Missing dates are filled in here, so that fingerprints
+ * contain the exact time range.
+ */
 import { Effect, Schema } from "effect";
 import type { FirstPartyContext } from "../frame/connector.ts";
 import {

@@ -1,4 +1,7 @@
-/** What is selected of Fireflies' transcripts and users. Every field must be there, and nearly all may be null. */
+/**
+ * The fields requested for Fireflies' transcripts and users. All must be present in an answer, but
+ * most can be null.
+ */
 import { Schema } from "effect";
 
 const Text = Schema.NullOr(Schema.String);

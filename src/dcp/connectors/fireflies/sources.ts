@@ -1,4 +1,6 @@
-/** Fireflies' sources: the query of each, the records that one of its items holds, and their columns. */
+/**
+ * Fireflies' sources: for each one its query, how to get records from an answer, and the columns.
+ */
 import {
   type CellType,
   type Column,
@@ -24,9 +26,9 @@ import {
 
 export interface FirefliesSource<Item = any> extends SourceTexts {
   readonly query: ListQuery<Item>;
-  /** Transcripts in one page. The users come without pages. */
+  /** How many transcripts a page has. Absent for users, who all come in one answer. */
   readonly pageSize?: number;
-  /** One for each row. */
+  /** Returns the records in an item of the answer. Each record becomes a row. */
   readonly recordsOf: (item: Item) => readonly unknown[];
   readonly columns: readonly Column[];
   readonly primaryKey: readonly string[];
@@ -183,7 +185,9 @@ function sentencesOf({ id, sentences }: typeof TranscriptSentences.Type) {
     .map((sentence) => ({ ...sentence, transcript_id: id }));
 }
 
-/** Uploaded transcripts often lack the list of speakers, so their sentences are asked too. */
+/**
+ * Also finds speakers in the sentences, since uploaded transcripts often have no list of speakers.
+ */
 function speakersOf({ id, speakers, sentences }: typeof TranscriptSpeakers.Type) {
   if (!id) return [];
   const found = new Map<number, { name: string | null; source: string }>();

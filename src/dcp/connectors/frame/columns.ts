@@ -1,9 +1,12 @@
-/** Columns: where their values stand in a vendor's record, which values they keep, and their names. */
+/**
+ * Describes table columns: their names, where a vendor's record has their values, and which values
+ * are valid.
+ */
 import { isObjectRecord, stringOrNull } from "../../../base/untyped-values.ts";
 import type { DcpSchemaField, DcpTabularSchema } from "../../contract/source-definition.ts";
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
 
-/** Vendors write one type in different ways. `read` gives null for what it cannot use. */
+/** A column type, as a vendor writes it. `read` returns null for a value that it cannot use. */
 export interface CellType {
   readonly type: DcpFieldType;
   readonly read: (value: unknown) => unknown;
@@ -27,15 +30,15 @@ export const json: CellType = {
 export const integer: CellType = { type: "integer", read: integerOrNull };
 /** A number, or a text that converts to one. */
 export const numeric: CellType = { type: "number", read: numberOrNull };
-/** The vendor's own text, unparsed. */
+/** The vendor's text, which is not parsed. */
 export const timestampText: CellType = { type: "timestamp", read: stringOrNull };
-/** A text, which the vendor may send as a number. */
+/** Always a text, even if the vendor sends a number. */
 export const identifier: CellType = {
   type: "string",
   read: (value) => (Number.isFinite(value) ? String(value) : stringOrNull(value)),
 };
 
-/** `from` names the members that lead to the value, joined by dots. */
+/** `from` is the path of the value in a record, such as `version.number`. */
 export function column(name: string, cell: CellType, from = name): Column {
   return { ...cell, name, path: from.split(".") };
 }
@@ -50,7 +53,7 @@ export function readRow(columns: readonly Column[], record: unknown): Record<str
   return row;
 }
 
-/** Follows own members only, and gives null where the path ends early. */
+/** Returns null if the path does not exist. Ignores inherited properties. */
 export function valueAt(record: unknown, ...path: readonly string[]): unknown {
   let value = record;
   for (const name of path) {
@@ -68,7 +71,7 @@ export function integerOrNull(value: unknown): unknown {
   return Number.isInteger(value) ? value : null;
 }
 
-/** Every column may be null, except those of the key and those in `alwaysSet`. */
+/** All columns are nullable, except for those of the primary key and those in `alwaysSet`. */
 export function declaredSchema(
   columns: readonly Column[],
   primaryKey: readonly string[],
@@ -83,7 +86,9 @@ export function declaredSchema(
   return { fields, primaryKey };
 }
 
-/** For columns that are found at run time: all may be null, and none is a key. */
+/**
+ * The schema for columns that are known only at run time: all are nullable, without a primary key.
+ */
 export function derivedSchema(
   columns: ReadonlyArray<Pick<DcpSchemaField, "name" | "type">>,
 ): DcpTabularSchema {
@@ -91,8 +96,9 @@ export function derivedSchema(
 }
 
 /**
- * Names the columns of one table, from left to right. An empty wish becomes `column_` and the
- * position; one that is taken gets the first free suffix from `_2` on.
+ * Returns a function that gives each column of a table a unique name, from left to right. An empty
+ * name becomes `column_` and the position. A name that is taken gets the first free suffix, from
+ * `_2` on.
  */
 export function columnNamer(): (wish: string) => string {
   const lastSuffixes = new Map<string, number>();

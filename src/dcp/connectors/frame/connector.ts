@@ -1,6 +1,6 @@
 /**
- * The form of the first-party connectors. Their operations are Effects that need no service, and
- * whatever goes wrong in one, a throw included, reaches the host as one `DcpSourceError`.
+ * The interface of the first-party connectors. Their operations are Effects without requirements.
+ * Any error in them, even a thrown one, reaches the host as a `DcpSourceError`.
  */
 import { Effect } from "effect";
 import type { DcpExecutionResult } from "../../contract/execution.ts";
@@ -38,7 +38,7 @@ export interface FirstPartyConnector<Input = any> extends DcpConnector<Input> {
   browseOptions?(lookup: Lookup, context: FirstPartyContext): Outcome<readonly DcpLookupOption[]>;
 }
 
-/** A piece of a connector's work. It may fail as a capability of the host does, which is in any way. */
+/** One step of an operation. It can fail with any error, since the host's capabilities can. */
 export type Step<Value> = Effect.Effect<Value, unknown>;
 
 /** The class of a connector's own error. */
@@ -55,7 +55,7 @@ interface ConnectorDefinition<Input> extends Pick<
   DcpConnector,
   "manifest" | "inputSchemas" | "formatHttpError"
 > {
-  /** The phase that a failed fingerprint names, if not its own. */
+  /** The phase that errors of `fingerprint` name, if not "fingerprint". */
   readonly fingerprintPhase?: DcpSourcePhase;
   normalizeInput(this: void, input: unknown, context: FirstPartyContext): Step<Input>;
   render(this: void, input: Input): string;
@@ -85,7 +85,8 @@ export function firstPartyConnector<Input>(
     ) =>
     (...args: Args): Outcome<Value> => {
       const sourceError = dcpSourceErrorFor(phase, manifest.connectorId);
-      // Defects come last, since even the wording of a failure throws for a value nested too deeply.
+      // Defects are caught last, since formatting an error can throw as well, for values nested too
+      // deeply.
       return Effect.suspend(() => operation(...args)).pipe(
         Effect.mapError(sourceError),
         Effect.catchAllDefect((defect) => sourceError(defect)),

@@ -1,4 +1,7 @@
-/** Credentials from the host: its secrets first, then the organisation's connection. Empty means absent. */
+/**
+ * Gets a connector's credentials from the host: from its secrets, or else from the organisation's
+ * connection. Empty values count as missing.
+ */
 import { Effect } from "effect";
 import type { FirstPartyContext, Step } from "./connector.ts";
 
@@ -11,7 +14,7 @@ export function readSecret(context: FirstPartyContext, key: string): Step<string
   );
 }
 
-/** Empty when the organisation has no such connection, or the host keeps none. */
+/** Returns an empty record if the organisation has no connection of this kind. */
 export function connectionSettings(context: FirstPartyContext, kind: string): Step<Settings> {
   const stored = context.capabilities?.resolveConnectionConfig?.({ kind, orgId: context.orgId });
   return Effect.map(stored ?? Effect.succeed(null), (settings) =>
@@ -20,8 +23,9 @@ export function connectionSettings(context: FirstPartyContext, kind: string): St
 }
 
 /**
- * Offers `connect` the secrets, under the names that they have in a connection's settings, and
- * those settings only if it makes nothing of them. The two are never mixed.
+ * Calls `connect` with the host's secrets, named like a connection's settings. If it returns
+ * undefined, calls it again with the settings of the organisation's connection. The two are never
+ * mixed.
  */
 export const resolveConnection = Effect.fnUntraced(function* <Connection>(
   context: FirstPartyContext,
@@ -35,7 +39,7 @@ export const resolveConnection = Effect.fnUntraced(function* <Connection>(
   return (yield* connect(secrets)) ?? (yield* connect(yield* connectionSettings(context, kind)));
 });
 
-/** For connections that consist of one key. */
+/** Returns the credentials of a connection that needs only one key. */
 export function resolveKey(
   context: FirstPartyContext,
   kind: string,
@@ -47,7 +51,7 @@ export function resolveKey(
   );
 }
 
-/** For connections whose token the host keeps fresh. */
+/** Returns the token of a connection whose token the host refreshes. */
 export const resolveToken = Effect.fnUntraced(function* (
   context: FirstPartyContext,
   kind: string,

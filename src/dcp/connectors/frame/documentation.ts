@@ -1,4 +1,4 @@
-/** Short forms for the documentation of sources with a declared schema. */
+/** Helpers for writing the documentation of sources with a declared schema. */
 import type { DcpSourceDocumentation } from "../../contract/source-definition.ts";
 
 type Measure = NonNullable<DcpSourceDocumentation["measures"]>[number];
@@ -40,7 +40,7 @@ export function formula(name: string, sql: string, description: string): Measure
   return { name, description, sql, type: "number" };
 }
 
-/** Many rows of this source point at one row of the other. */
+/** Describes a join in which many rows of this source belong to one row of the other source. */
 export function join(
   localField: string,
   foreignSourceKey: string,

@@ -1,6 +1,6 @@
 /**
- * The fields of input forms, and how their values are read. Titles and hints lie on the field:
- * on its type, they would stand in for the type in decode messages.
+ * Defines the fields of input forms, and reads their values. Titles and hints are annotations of a
+ * field, not of its type. Otherwise decode errors would show them in place of the type.
  */
 import { Effect, Schema } from "effect";
 import { plainText } from "../../../base/error-cause.ts";
@@ -39,8 +39,8 @@ export function maxRowsField(order: number, type: Schema.Schema<number> = Positi
 }
 
 /**
- * The input of a connector that leaves decoding to its host. A field that is null counts as not
- * given, and one that holds a list or a record is refused, since no text can be made of that.
+ * Returns the input of a connector whose host decodes it. Fields that are null count as missing. A
+ * field with a list or a record is refused, since it cannot be converted to text.
  */
 export function undecodedInput<Form>(form: Schema.Schema<Form>, input: unknown) {
   const given = Object.entries(input ?? {}).filter(([, value]) => value !== null);

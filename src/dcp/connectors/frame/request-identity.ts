@@ -1,4 +1,4 @@
-/** The two ways in which a request is named: a line for people, and a fingerprint for caches. */
+/** Identifies a request: with a line of text for people, and with a fingerprint for caches. */
 import type { DcpFingerprint } from "../../contract/fingerprint.ts";
 import { ttlFingerprint } from "../../kit/ttl-fingerprint.ts";
 import type { FirstPartyContext } from "./connector.ts";
@@ -6,7 +6,7 @@ import { isoTimestamp } from "./time.ts";
 
 type Scalar = string | number | boolean;
 
-/** The heading, then `name=value` for each item that is set. */
+/** Returns the heading, followed by `name=value` for each item that is set. */
 export function contentLine(
   heading: string,
   items: Readonly<Record<string, Scalar | readonly string[] | null | undefined>>,
@@ -31,7 +31,9 @@ export function expiringFingerprint(
   return ttlFingerprint({ keyParts: keyParts(parts), now, ttlSeconds });
 }
 
-/** A time to live that was asked for, unless it is negative or leads past the last date. */
+/**
+ * Returns the requested time to live, unless it is negative or ends after the last possible date.
+ */
 export function usableTtl(
   { now }: FirstPartyContext,
   seconds: number | undefined,

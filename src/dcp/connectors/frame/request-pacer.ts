@@ -1,15 +1,15 @@
-/** The pace that a vendor allows, kept by all runs of the process together. */
+/** Limits how often a vendor gets requests from all runs of the process together. */
 import { type Clock, Effect } from "effect";
 
-/** Lets requests of one key start at least `intervalMs` apart, in the order in which they ask. */
+/** Delays requests with the same key, so that they start at least `intervalMs` apart. */
 export function requestPacer(intervalMs: number): (key: string) => Effect.Effect<void> {
-  // Each clock has slots of its own, so that a test clock neither waits for real requests nor holds them up.
+  // Each clock has its own schedule, so that tests with a fake clock do not affect real requests.
   const slots = new WeakMap<Clock.Clock, Map<string, number>>();
   return (key) =>
     Effect.clockWith((clock) => {
       const nextStart = slots.get(clock) ?? new Map<string, number>();
       slots.set(clock, nextStart);
-      // These nanoseconds go on evenly when the computer's time is corrected; its milliseconds don't.
+      // This clock is monotonic. The one for milliseconds jumps when the system time is corrected.
       const now = Number(clock.unsafeCurrentTimeNanos()) / 1_000_000;
       const start = Math.max(now, nextStart.get(key) ?? now);
       nextStart.set(key, start + intervalMs);

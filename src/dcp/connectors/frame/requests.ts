@@ -1,4 +1,7 @@
-/** Requests to a vendor: their addresses, the choice of the fetch, and the decoding of answers. */
+/**
+ * Sends requests to a vendor: builds the URL, uses the host's fetch or the kit's, and decodes the
+ * answer.
+ */
 import { Effect, Schema } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
@@ -18,14 +21,14 @@ export type Query = Readonly<
   Record<string, string | number | boolean | readonly string[] | null | undefined>
 >;
 
-/** Asks with GET, or with POST when there is a body, and gives the parsed answer. */
+/** Sends a GET request, or a POST request if there is a body. Returns the parsed JSON. */
 export type VendorFetch = (url: string, body?: object) => Step<unknown>;
 
 export function vendorFetch(
   context: FirstPartyContext,
   vendor: {
     readonly headers: Readonly<Record<string, string>>;
-    /** The secrets in the headers, which no failure may quote. */
+    /** The secrets in the headers, which are redacted in errors. */
     readonly secrets: readonly string[];
     /** Runs before each request. */
     readonly pace?: Effect.Effect<void>;
@@ -46,7 +49,8 @@ export function vendorFetch(
     );
     yield* pace;
     if (hostFetch) return yield* hideSecrets(hostFetch(request));
-    // The kit's own span would record the failure as it came, so one of the same name stands in.
+    // The kit's span would record the error before redaction, so a span of the same name replaces
+    // it.
     return yield* dcpFetchJson(request).pipe(
       Effect.withTracerEnabled(false),
       hideSecrets,
@@ -55,7 +59,7 @@ export function vendorFetch(
   });
 }
 
-/** Leaves out what is absent or empty. A list repeats its name. */
+/** Leaves out missing and empty values. Repeats the parameter for each item of a list. */
 export function withQuery(address: string, query: Query): string {
   const parameters = new URLSearchParams();
   for (const [name, given] of Object.entries(query)) {
@@ -66,12 +70,14 @@ export function withQuery(address: string, query: Query): string {
   return parameters.size === 0 ? address : `${address}?${parameters.toString()}`;
 }
 
-/** Makes a text from outside exactly one segment of a path, so that it cannot lead elsewhere. */
+/**
+ * Encodes an identifier as a single path segment, so that it cannot change the rest of the path.
+ */
 export function pathSegment(
   text: string,
   ConnectorError: ConnectorErrorClass,
 ): Effect.Effect<string, ConnectorFailure> {
-  // Encoding leaves dots alone, and throws for half a character.
+  // `encodeURIComponent` does not encode dots, and throws for an unpaired surrogate.
   return /^\.{0,2}$/.test(text) || !text.isWellFormed()
     ? Effect.fail(new ConnectorError({ message: `"${text}" is not a valid identifier.` }))
     : Effect.succeed(encodeURIComponent(text));
@@ -81,7 +87,9 @@ export function withoutTrailingSlashes(address: string): string {
   return address.replace(/(?<!\/)\/+$/, "");
 }
 
-/** Decodes an answer, and fails with `message` for one of another shape. */
+/**
+ * Returns a function that decodes an answer, and fails with `message` if its form is unexpected.
+ */
 export function decodeAnswer<Value, Encoded>(
   shape: Schema.Schema<Value, Encoded>,
   ConnectorError: ConnectorErrorClass,
@@ -94,12 +102,12 @@ export function decodeAnswer<Value, Encoded>(
     );
 }
 
-/** A member that an answer may lack. */
+/** A property that can be missing in an answer. */
 export function optionalMember<Value, Encoded>(type: Schema.Schema<Value, Encoded>) {
   return Schema.optionalWith(type, { exact: true });
 }
 
-/** The status of a refused request, which a host may have wrapped in failures of its own. */
+/** Finds the HTTP status of a failed request, even if the host has wrapped the error in others. */
 export function httpStatusOf(failure: unknown): number | undefined {
   let link = failure;
   for (let depth = 0; depth < MAX_CAUSE_DEPTH && isObjectRecord(link); depth++) {
@@ -109,7 +117,9 @@ export function httpStatusOf(failure: unknown): number | undefined {
   return undefined;
 }
 
-/** `fetch` quotes a header that it refuses, and a vendor may quote a key that it does not know. */
+/**
+ * Redacts secrets in an error: `fetch` quotes invalid headers, and vendors can quote a wrong key.
+ */
 function failureWithoutSecrets(failure: unknown, url: string, secrets: readonly string[]): unknown {
   const message = withoutSecrets(errorMessage(failure), secrets);
   if (message === errorMessage(failure) && !holdsSecret(failure, secrets)) return failure;

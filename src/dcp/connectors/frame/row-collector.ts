@@ -1,4 +1,4 @@
-/** The rows of one run, up to the number that was asked for. */
+/** Collects the rows of one run, up to the requested number. */
 import type { FreeRecord } from "../../contract/fields.ts";
 import type { DcpExecuteOptions } from "../../kit/connector.ts";
 import { MAX_ROWS } from "./form-fields.ts";
@@ -20,12 +20,12 @@ export class RowCollector {
     return this.room === 0;
   }
 
-  /** The vendor's page size, or less if the whole run needs less. */
+  /** Returns the vendor's largest page size, or less if the whole run needs fewer rows. */
   pageSize(largest: number): number {
     return Math.max(1, Math.min(largest, this.#target));
   }
 
-  /** Drops a row for which there is no room, and one whose key an earlier row had. */
+  /** Ignores the row if the table is full, or if an earlier row has the same key. */
   add(row: FreeRecord, key?: string): void {
     if (this.full || (key !== undefined && this.#keys.has(key))) return;
     if (key !== undefined) this.#keys.add(key);

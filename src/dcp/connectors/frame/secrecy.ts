@@ -1,9 +1,12 @@
-/** Keeps credentials out of failures and spans, which hosts show and log. */
+/** Keeps credentials out of errors and spans, which hosts show and log. */
 import { inspect } from "node:util";
 import { Array as Arrays, Effect, ParseResult, Redacted, type Tracer } from "effect";
 import { redactSecretValues } from "../../host-fetch/redaction.ts";
 
-/** A shorter beginning of a secret tells little, and could end a text by chance. */
+/**
+ * Texts can be cut off inside a secret. A shorter part of a secret is not redacted, since it can
+ * occur by chance.
+ */
 const SHORTEST_REMNANT = 8;
 const OMITTED = "(omitted)";
 
@@ -13,13 +16,19 @@ export function withoutSecrets(text: string, secrets: readonly string[]): string
   return redactSecretValues(text, [...forms, ...forms.map((form) => remnantAtEnd(text, form))]);
 }
 
-/** Looks beyond the message: the causes of a failed `fetch` hold the bytes that it could not read. */
+/**
+ * Searches the whole error, since the cause of a failed `fetch` can contain the bytes that it could
+ * not parse.
+ */
 export function holdsSecret(failure: unknown, secrets: readonly string[]): boolean {
   const whole = inspect(failure, { depth: 8, customInspect: false, maxStringLength: null });
   return withoutSecrets(whole, secrets) !== whole;
 }
 
-/** A span keeps the result of its work, which here holds credentials, or an unchecked answer that may. */
+/**
+ * Runs a step in a span. Spans record a step's result, so one that can contain credentials is
+ * hidden.
+ */
 export function withSecretSpan(name: string, options?: Tracer.SpanOptions) {
   return <Value, Failure>(step: Effect.Effect<Value, Failure>) =>
     step.pipe(
@@ -29,12 +38,15 @@ export function withSecretSpan(name: string, options?: Tracer.SpanOptions) {
     );
 }
 
-/** Says what was expected where, but not what came: a wrong server may answer with the request's headers. */
+/**
+ * Removes the received values from a decode error: a wrong server can send back the request's
+ * headers.
+ */
 export function withoutValues({ issue }: ParseResult.ParseError): ParseResult.ParseError {
   return ParseResult.parseError(issueWithoutValues(issue));
 }
 
-/** A long refusal is cut, and the cut may go through a secret. */
+/** Returns the part of a secret with which the text ends, since long error messages are cut off. */
 function remnantAtEnd(text: string, secret: string): string {
   for (let length = secret.length; length >= SHORTEST_REMNANT; length--) {
     if (text.endsWith(secret.slice(0, length))) return secret.slice(0, length);

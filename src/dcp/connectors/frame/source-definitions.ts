@@ -1,4 +1,4 @@
-/** How a first-party connector describes itself and its sources. */
+/** Builds the descriptions of first-party connectors and their sources. */
 import { Effect } from "effect";
 import type { DcpConnectorManifest } from "../../contract/connector-manifest.ts";
 import type {
@@ -8,7 +8,7 @@ import type {
 import { standardApiCapabilities } from "../../kit/api-capabilities.ts";
 import type { ConnectorErrorClass, ConnectorFailure } from "./connector.ts";
 
-/** What every entry of a connector's table of sources says. */
+/** The texts that every source of a connector has. */
 export interface SourceTexts {
   readonly label: string;
   readonly description: string;
@@ -33,7 +33,10 @@ export function ttlCachePolicy(ttlSeconds: number): DcpSourceDefinition["cachePo
   return { cacheable: true, defaultStrength: "ttl", ttlSeconds };
 }
 
-/** The kit's block, for sources that may lack a time limit or a row cap, or discover their schema. */
+/**
+ * Like the kit's `standardApiCapabilities`, but time limit and row limit are optional, and a source
+ * can discover its schema.
+ */
 export function apiCapabilities(source: {
   readonly notes: string;
   readonly defaultTimeoutMs?: number;
@@ -59,7 +62,9 @@ export function apiCapabilities(source: {
   };
 }
 
-/** Finds sources by their key. A name that every object inherits is none. */
+/**
+ * Returns a function that finds a source by its key. Ignores inherited names such as "constructor".
+ */
 export function sourceFinder<Profile>(
   connectorLabel: string,
   ConnectorError: ConnectorErrorClass,

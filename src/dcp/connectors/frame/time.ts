@@ -1,14 +1,17 @@
-/** Instants and their texts. Nothing here throws for a number that stands for no date. */
+/** Converts between timestamps and text. Does not throw for numbers that are no valid dates. */
 
 export const DAY_MS = 86_400_000;
 
 const ISO_8601 =
   /^(\d{4}-\d{2}-\d{2})(?:T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:\d{2})?)?$/i;
 
-/** The instant of an ISO date (midnight UTC) or date-time (local time without an offset), in milliseconds. */
+/**
+ * Returns milliseconds for an ISO date (midnight UTC) or date-time (local time if without an
+ * offset).
+ */
 export function parseIsoInstant(text: string): number | undefined {
   const day = ISO_8601.exec(text)?.[1];
-  // The parser takes 31 February for 2 March.
+  // `Date.parse` reads 31 February as a day in March.
   if (day === undefined || isoDate(Date.parse(day)) !== day) return undefined;
   const instant = Date.parse(text);
   return isoTimestamp(instant) === null ? undefined : instant;
@@ -27,7 +30,7 @@ export function isRepresentableDate(milliseconds: number): boolean {
   return -62_167_219_200_000 <= milliseconds && milliseconds < 253_402_300_800_000;
 }
 
-/** How far a zone's wall clock is ahead of UTC at an instant, in milliseconds. */
+/** Returns by how many milliseconds a time zone is ahead of UTC at a given time. */
 export type ZoneOffset = (instant: number) => number;
 
 const NUMERIC = {
@@ -39,10 +42,16 @@ const NUMERIC = {
   second: "numeric",
 } as const;
 
-/** No zone changed before this, and `Date.UTC` would take the year 50 for 1950. */
+/**
+ * For earlier times, this one's offset is used. No zone changed before, and `Date.UTC` would read
+ * the year 50 as 1950.
+ */
 const EARLIEST_ASKED = Date.UTC(1000, 0);
 
-/** Undefined for a zone that the platform does not know. Ask it for datable instants only. */
+/**
+ * Returns undefined for an unknown time zone. The returned function accepts only times that a
+ * `Date` can represent.
+ */
 export function zoneOffset(timeZone: string): ZoneOffset | undefined {
   let wallClock: Intl.DateTimeFormat;
   try {
@@ -58,7 +67,8 @@ export function zoneOffset(timeZone: string): ZoneOffset | undefined {
       .map(Number);
     return Date.UTC(year!, month! - 1, day, hour, minute, second) - Math.floor(asked / 1000) * 1000;
   };
-  // Asking is slow, so a day on which the offset stays the same is asked for once; null stands for a day with a change.
+  // Caches the offset of each day, since the lookup is slow. Null means that it changes on that
+  // day.
   const offsets = new Map<number, number | null>();
   return (instant) => {
     const day = Math.floor(instant / DAY_MS);

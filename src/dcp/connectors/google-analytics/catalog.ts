@@ -1,4 +1,6 @@
-/** The metrics and dimensions that the report pack is made of, with what a reader must know to use them rightly. */
+/**
+ * The metrics and dimensions of the report pack, with what a reader must know to interpret them.
+ */
 import { toSnakeCase } from "../../kit/tabular-schema.ts";
 
 interface FieldTexts {

@@ -1,4 +1,7 @@
-/** Reports of one Google Analytics 4 property: free ones, and those of the curated pack. */
+/**
+ * The Google Analytics 4 connector: custom reports of one property, and the predefined ones of the
+ * pack.
+ */
 import { Context, Effect, Layer, Schema } from "effect";
 import { type FirstPartyConnector, firstPartyConnector } from "../frame/connector.ts";
 import {

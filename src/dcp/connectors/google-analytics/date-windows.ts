@@ -1,4 +1,6 @@
-/** The windows of days that pack reports cover. All end before today, whose data are still coming in. */
+/**
+ * The date ranges that pack reports cover. All end before today, whose data is still incomplete.
+ */
 import { DAY_MS } from "../frame/time.ts";
 
 export const WINDOW_KINDS = [
@@ -20,14 +22,14 @@ export type DateStrategy =
       readonly windows: readonly WindowKind[];
     };
 
-/** Both days are included. The one range of a daily report has no kind. */
+/** Both dates are inclusive. `kind` is absent for daily reports, which have a single range. */
 export interface DateWindow {
   readonly kind?: WindowKind;
   readonly startDate: string;
   readonly endDate: string;
 }
 
-/** Days are counted from 1970-01-01. */
+/** `first` and `last` are days since 1970-01-01. */
 type DayRange = readonly [kind: WindowKind, first: number, last: number];
 
 export function dateWindows(strategy: DateStrategy, referenceDate: string): DateWindow[] {
@@ -47,7 +49,7 @@ function candidates(today: number, earliest: number): DayRange[] {
   const date = new Date(today * DAY_MS);
   const monday = today - ((date.getUTCDay() + 6) % 7);
   const thisMonth = date.getUTCMonth();
-  // A month below 0 lies in an earlier year.
+  // `month` can be negative, which is a month of an earlier year.
   const firstDayOf = (month: number) => new Date(date).setUTCMonth(month, 1) / DAY_MS;
   const periodsBefore = (kind: WindowKind, months: number) => {
     const periods: DayRange[] = [];

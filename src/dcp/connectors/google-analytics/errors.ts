@@ -1,4 +1,4 @@
-/** The failures that both sources of Google Analytics share. */
+/** The errors of both Google Analytics sources. */
 import { Data, ParseResult } from "effect";
 import type { DcpHttpErrorFormatter } from "../../kit/http-error.ts";
 import { httpStatusOf } from "../frame/requests.ts";
@@ -30,7 +30,7 @@ export const formatHttpError: DcpHttpErrorFormatter = ({ status }) => {
     : undefined;
 };
 
-/** Replaces a refusal that the user can mend with an error that says how. */
+/** Replaces an HTTP error that the user can fix with an error that says how. */
 export function explainRefusal(failure: unknown): unknown {
   const status = httpStatusOf(failure);
   if (status === 401) return new GoogleAnalyticsAuthenticationRequiredError({ status });
@@ -41,7 +41,7 @@ export function explainRefusal(failure: unknown): unknown {
   });
 }
 
-/** Where a value failed to decode, without the value itself. */
+/** Returns the paths at which decoding failed, without the invalid values. */
 export function issuePathsOf(error: ParseResult.ParseError): string[] {
   const issues = ParseResult.ArrayFormatter.formatErrorSync(withoutValues(error));
   return [...new Set(issues.map(({ _tag, path }) => `${_tag}@${path.join(".") || "<root>"}`))];

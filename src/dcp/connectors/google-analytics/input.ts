@@ -1,4 +1,4 @@
-/** The two inputs of Google Analytics: a free report, and one report of the pack. */
+/** The input forms of Google Analytics: for a custom report, and for a report of the pack. */
 import { Schema } from "effect";
 import { PositiveInteger } from "../../contract/fields.ts";
 import { requiredField } from "../frame/form-fields.ts";

@@ -1,4 +1,7 @@
-/** The gate before publication: rows pass only with evidence that they are all there, and exact. */
+/**
+ * Checks a report before publication. It passes only if its rows are proven to be complete and
+ * exact.
+ */
 import { Data, Effect, Schema } from "effect";
 import type { DcpExecutionResult } from "../../contract/execution.ts";
 import { issuePathsOf } from "./errors.ts";

@@ -1,4 +1,4 @@
-/** What a report of the pack asks for today, as the property counts its days. */
+/** Decides which dates a pack report covers today, in the property's time zone. */
 import { Data, Effect } from "effect";
 import type { FirstPartyContext } from "../frame/connector.ts";
 import { connectionSettings } from "../frame/credentials.ts";

@@ -1,4 +1,7 @@
-/** The reports of the pack. Distinct counts and rates cannot be summed over days, so most are asked for window by window. */
+/**
+ * The reports of the pack. Most are requested separately for each date range, since distinct counts
+ * and rates cannot be summed over days.
+ */
 import { type DateStrategy, WINDOW_KINDS } from "./date-windows.ts";
 
 export interface GaReportDefinition {

@@ -1,4 +1,4 @@
-/** What the pages of one query tell about how far its rows can be trusted. */
+/** What an answer says about the quality of its data, such as sampling or missing rows. */
 import { Schema } from "effect";
 import { NonNegativeInteger, PositiveInteger } from "../../contract/fields.ts";
 import { optionalMember } from "../frame/requests.ts";
@@ -24,7 +24,7 @@ export const PropertyQuota = Schema.Struct({
 });
 
 export const Ga4ReportQuality = Schema.Struct({
-  /** The total that each page claimed for the whole query. */
+  /** The total number of rows, as reported by each page. */
   reportedRowCounts: Schema.NonEmptyArray(NonNegativeInteger),
   retrievedRowCount: NonNegativeInteger,
   duplicateRowCount: NonNegativeInteger,
@@ -40,7 +40,9 @@ export const Ga4ReportQuality = Schema.Struct({
 });
 export type Ga4ReportQuality = typeof Ga4ReportQuality.Type;
 
-/** A total that changes between pages, or a row that comes twice, means that the data moved while they were read. */
+/**
+ * If the total changes between pages, or a row comes twice, the data has changed during reading.
+ */
 export function isComplete(quality: Ga4ReportQuality, deliveredRowCount: number): boolean {
   const { reportedRowCounts, retrievedRowCount, duplicateRowCount } = quality;
   return (

@@ -1,6 +1,6 @@
-/** Ranges of a sheet as people write them: "A1:F500", "A2:F", "A:F" or one cell. */
+/** Parses and writes cell ranges in A1 notation: "A1:F500", "A2:F", "A:F" or a single cell. */
 
-/** Counted from 1, both ends included. */
+/** Columns and rows are counted from 1. Both ends are inclusive. */
 export interface SheetGridRange {
   readonly startColumn: number;
   readonly endColumn: number;
@@ -8,7 +8,7 @@ export interface SheetGridRange {
   readonly endRow: number;
 }
 
-/** A row that is absent leaves that end open. */
+/** Without a start or end row, the range is open at that end. */
 export type A1Range = Omit<SheetGridRange, "startRow" | "endRow"> & {
   readonly startRow?: number | undefined;
   readonly endRow?: number | undefined;
@@ -16,12 +16,12 @@ export type A1Range = Omit<SheetGridRange, "startRow" | "endRow"> & {
 
 const CORNER = /^\$?([A-Z]{1,3})(?:\$?([1-9]\d{0,8}))?$/;
 
-/** Puts a reversed range in order. */
+/** Returns undefined for an invalid range. Accepts the corners in any order. */
 export function parseA1Range(text: string): A1Range | undefined {
   const corners = text.trim().toUpperCase().split(":").map(parseCorner);
   const start = corners[0];
   const end = corners.at(-1);
-  // Letters alone are more likely the name of a sheet than a column.
+  // Letters alone are probably the name of a sheet, not a column.
   if (!start || !end || corners.length > 2 || (start === end && !start.row)) return undefined;
   const reversed = (start.row ?? 1) > (end.row ?? Infinity);
   return {

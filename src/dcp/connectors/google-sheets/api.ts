@@ -16,7 +16,7 @@ import { GoogleSheetsError, type GoogleSheetsInput, requireA1Range } from "./inp
 
 const API = "https://sheets.googleapis.com/v4/spreadsheets";
 const CELLS_PER_REQUEST = 200_000;
-/** A spreadsheet holds ten million cells, so no true grid is taller. */
+/** A spreadsheet has at most ten million cells, so a sheet cannot have more rows. */
 const MAX_GRID_ROWS = 10_000_000;
 const DEFAULT_GRID = { rowCount: 1_000, columnCount: 26 };
 const METADATA_FIELDS =
@@ -48,7 +48,10 @@ const Metadata = Schema.Struct({
   ),
   sheets: Schema.Array(Schema.Struct({ properties: Sheet })),
 });
-/** A cell may be anything, so a row is taken as it is, without a copy of each of millions. */
+/**
+ * Rows are not decoded cell by cell: a cell can hold any value, and copying millions of rows is
+ * slow.
+ */
 const Row = Schema.declare((row): row is readonly unknown[] => Array.isArray(row), {
   identifier: "Row",
 });
@@ -88,7 +91,10 @@ export const openSheetRange = Effect.fnUntraced(function* (
   };
 });
 
-/** A block leaves out its empty rows at the end, so a short one does not mean that the data are over. */
+/**
+ * Reads the rows in blocks. A block leaves out empty rows at its end, so a short block is not
+ * always the last.
+ */
 export const fetchSheetValues = Effect.fnUntraced(function* (
   { fetchJson, url, sheet, grid }: SheetRange,
   budget: number,
@@ -118,7 +124,10 @@ export const fetchSheetValues = Effect.fnUntraced(function* (
   return rows.slice(0, budget);
 });
 
-/** The number format of each column in one row. Without them, dates are read as numbers and the run goes on. */
+/**
+ * Returns the number format of each column, taken from one row. If this request fails, the run
+ * continues, and dates are read as numbers.
+ */
 export function probeColumnNumberFormats(
   { fetchJson, url, sheet, grid }: SheetRange,
   row: number,

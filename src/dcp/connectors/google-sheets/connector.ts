@@ -1,4 +1,4 @@
-/** One sheet of a Google spreadsheet, or a range of it, as a table. */
+/** The Google Sheets connector: reads a sheet, or a range of cells in it, as a table. */
 import { Context, Effect, Layer } from "effect";
 import { derivedSchema } from "../frame/columns.ts";
 import {
@@ -67,7 +67,7 @@ export const googleSheetsConnector = firstPartyConnector<GoogleSheetsInput>({
     const { spreadsheet, sheet, grid } = range;
     const headerRows = input.headerRow === false ? 0 : 1;
     const limit = Math.min(options?.limit ?? ROW_CAP, ROW_CAP);
-    // Without a header the first row tells how many columns there are, also when no row is wanted.
+    // Reads at least one row, since without a header only a row tells how many columns there are.
     const budget = Math.max(1, limit + headerRows);
     const [cells, formats] = yield* Effect.all(
       [

@@ -1,4 +1,4 @@
-/** The form that names a spreadsheet, one of its sheets and a range. */
+/** The input form, which selects a spreadsheet, one of its sheets and a range of cells. */
 import { Data, Effect, Schema } from "effect";
 import { optionalField, requiredField, textField } from "../frame/form-fields.ts";
 import { type A1Range, formatA1Range, parseA1Range } from "./a1-notation.ts";
@@ -46,7 +46,7 @@ export const googleSheetsInput = Schema.Struct({
 }).annotations({ identifier: "googleSheetsInput" });
 export type GoogleSheetsInput = typeof googleSheetsInput.Type;
 
-/** Leaves out whatever has its default. */
+/** Leaves out fields that have their default value. */
 export const normalizeGoogleSheetsInput = Effect.fnUntraced(function* (input: unknown) {
   const form = yield* Schema.decodeUnknown(googleSheetsInput)(input);
   const { sheetId, sheetTitle, range, headerRow } = form;

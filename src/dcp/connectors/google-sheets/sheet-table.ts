@@ -1,4 +1,7 @@
-/** Turns a sheet's cells into a typed table. Dates arrive as days since 30 December 1899, on the spreadsheet's wall clock. */
+/**
+ * Turns a sheet's cells into a typed table. The API returns dates as days since 30 December 1899,
+ * in the spreadsheet's time zone.
+ */
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
 import { toSnakeCase } from "../../kit/tabular-schema.ts";
 import { columnNamer } from "../frame/columns.ts";
@@ -64,7 +67,7 @@ export function buildSheetTable(sheet: {
       if (time === null) coercedCellCount++;
       return time;
     }
-    // A column of another type has it because all its values do.
+    // Only columns of type string can contain values of other types.
     if (type !== "string" || typeof cell === "string") return cell;
     coercedCellCount++;
     return textOf(cell);
@@ -105,7 +108,8 @@ function serialToDate(serial: number): string | null {
 function serialToTimestamp(serial: number, offsetAt: ZoneOffset): string | null {
   const wallClock = Math.round((SERIAL_DAY_0 + serial * DAY_MS) / 1_000) * 1_000;
   if (!isRepresentableDate(wallClock)) return null;
-  // The first answer only comes near the instant, which may lie on the other side of a change.
+  // The offset for the wall clock is only an estimate. It can be wrong close to a change of the
+  // offset.
   return isoTimestamp(wallClock - offsetAt(wallClock - offsetAt(wallClock)));
 }
 

@@ -1,4 +1,4 @@
-/** How long the largest sheet takes to become a table, once its cells have arrived. */
+/** Measures how long the largest supported sheet takes to become a table, without the download. */
 import { Effect } from "effect";
 import { googleSheetsConnector } from "./connector.ts";
 

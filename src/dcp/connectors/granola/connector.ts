@@ -1,4 +1,4 @@
-/** Meeting notes, their transcripts and the folders of a Granola workspace. */
+/** The Granola connector: reads the meeting notes, transcripts and folders of a workspace. */
 import { Context, Effect, Layer, Record, Schema } from "effect";
 import { canonicalJson } from "../../contract/canonical-json.ts";
 import {
@@ -30,7 +30,7 @@ import { granolaSources, schemaOf } from "./sources.ts";
 
 const TTL_SECONDS = 300;
 
-/** A key may ask five times a second. */
+/** Granola allows five requests per second for each key. */
 const paceFor = requestPacer(200);
 
 const findSource = sourceFinder("Granola", GranolaError, granolaSources);

@@ -1,4 +1,4 @@
-/** The form of Granola's sources, and which of its fields go together. */
+/** The input form of Granola's sources, and which of its fields can be combined. */
 import { Data, Effect, Schema } from "effect";
 import { PositiveInteger } from "../../contract/fields.ts";
 import {
@@ -86,7 +86,7 @@ export const normalizeGranolaInput = Effect.fnUntraced(function* (form: Form, so
   };
 });
 
-/** A date alone stays as it was written. */
+/** Leaves a date without a time as it is, and converts a date-time to UTC. */
 function normalizeGranolaDateBound(
   form: Form,
   field: "createdAfter" | "createdBefore" | "updatedAfter",

@@ -1,4 +1,7 @@
-/** Reads Granola's notes and folders. A listing only names its notes, so each is then read in full. */
+/**
+ * Reads Granola's notes and folders. The list of notes has only summaries, so each note is then
+ * fetched separately.
+ */
 import { Array as Arrays, Effect, type Schema } from "effect";
 import { type Column, readRow } from "../frame/columns.ts";
 import {
@@ -71,7 +74,7 @@ function readFoldersPage(run: Run, cursor: string) {
 function readNotesPage(run: Run, cursor: string) {
   const { input, table } = run;
   const query = {
-    // How many rows a transcript gives is not known before it is read.
+    // The number of rows in a transcript is unknown, so transcripts always use full pages.
     page_size: input.sourceKey === "notes" ? Math.min(PAGE_SIZE, table.room) : PAGE_SIZE,
     folder_id: input.folderId,
     created_after: input.createdAfter,

@@ -1,4 +1,4 @@
-/** What Granola's API answers. */
+/** Schemas for the answers of Granola's API. */
 import { Schema } from "effect";
 import { optionalMember } from "../frame/requests.ts";
 

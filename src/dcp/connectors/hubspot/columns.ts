@@ -11,7 +11,7 @@ import {
 } from "../frame/columns.ts";
 import { isoTimestamp } from "../frame/time.ts";
 
-/** The marks of hexadecimal, octal and binary texts, which would convert too. */
+/** Matches hexadecimal, octal and binary numbers, which would otherwise be converted too. */
 const NOT_DECIMAL = /^\s*0[xob]/i;
 
 const decimalOrNull = (value: unknown) =>

@@ -1,4 +1,4 @@
-/** The records, owners and deal pipelines of a HubSpot CRM account. */
+/** The HubSpot connector: reads the records, owners and deal pipelines of a CRM account. */
 import { Context, Data, Effect, Layer, Schema } from "effect";
 import { declaredSchemaWithId } from "../../kit/tabular-schema.ts";
 import { type Column, readRow } from "../frame/columns.ts";

@@ -1,4 +1,4 @@
-/** What HubSpot's CRM API answers. */
+/** Schemas for the answers of HubSpot's CRM API. */
 import { Schema } from "effect";
 import { TextTable } from "../../contract/fields.ts";
 import { optionalMember } from "../frame/requests.ts";

@@ -110,7 +110,7 @@ const CANDLE_POINTS = Object.entries({
   close: "Closing",
 });
 
-/** The connector adds the first three to each candle. */
+/** Kalshi's answer does not contain the first three columns. The connector adds their values. */
 export const candlestickColumns = [
   described("market_ticker", text, "Ticker of the market."),
   described("series_ticker", text, "Ticker of the market's series."),

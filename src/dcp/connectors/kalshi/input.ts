@@ -1,4 +1,4 @@
-/** The form of Kalshi's sources, and what each source keeps of it. */
+/** The input form of Kalshi's sources, and which of its fields each source uses. */
 import { Data, Effect, Schema, Struct } from "effect";
 import {
   cappedMaxRows,
@@ -86,7 +86,7 @@ export const kalshiQueryInput = Schema.Struct({
   maxRows: maxRowsField(8),
 }).annotations({ identifier: "kalshiQueryInput" });
 
-/** A field that the source does not use is empty. */
+/** Fields that the source does not use are empty. */
 export interface KalshiInput {
   readonly sourceKey: string;
   readonly seriesTicker: string;
@@ -100,7 +100,10 @@ export interface KalshiInput {
   readonly maxRows: number;
 }
 
-/** The connector computes with a window and a period, so one that it does not know cannot be left to Kalshi to refuse. */
+/**
+ * Refuses an unknown window or period. The connector calculates with them, so Kalshi's own check
+ * would come too late.
+ */
 const requireKnownDurations = Schema.decodeUnknown(kalshiQueryInput);
 
 export const normalizeKalshiInput = Effect.fnUntraced(function* (

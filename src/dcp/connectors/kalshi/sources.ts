@@ -1,4 +1,4 @@
-/** Kalshi's sources, by the key that also names their list in an answer. */
+/** Kalshi's sources. The key of a source is also the name of the list in Kalshi's answer. */
 import type { DcpSourceDocumentation, DcpTabularSchema } from "../../contract/source-definition.ts";
 import { type Column, declaredSchema } from "../frame/columns.ts";
 import { count, documentation, join, sum } from "../frame/documentation.ts";
@@ -15,7 +15,7 @@ export interface KalshiSource extends SourceTexts {
   readonly columns: readonly Column[];
   readonly schema: DcpTabularSchema;
   readonly documentation: DcpSourceDocumentation;
-  /** Absent for the candlesticks, which come in one answer. */
+  /** Absent for candlesticks, which come in one answer. */
   readonly listing?: { readonly path: string; readonly pageSize?: number };
 }
 

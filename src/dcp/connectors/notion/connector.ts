@@ -1,4 +1,4 @@
-/** One Notion database as a table, whose columns are the database's properties. */
+/** The Notion connector: reads a database as a table, with a column for each property. */
 import { Context, Effect, Layer, Schema } from "effect";
 import { canonicalJson } from "../../contract/canonical-json.ts";
 import { FreeRecord } from "../../contract/fields.ts";
@@ -123,7 +123,9 @@ function fingerprintOf(
   return { keyParts: keyParts(parts), strength: "weak", observedAt: now.toISOString() };
 }
 
-/** A property that was added during the run gets a free name too, so that it overwrites no column. */
+/**
+ * A property that is added during the run gets an unused name too, so it cannot overwrite a column.
+ */
 function layoutOf(database: Database) {
   const freeName = columnNamer();
   const names = new Map<string, string>();

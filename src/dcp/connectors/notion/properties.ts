@@ -1,4 +1,7 @@
-/** The properties of a Notion page as cells. A value holds a member that is named like its type. */
+/**
+ * Converts the properties of a Notion page to cells. A property's value is in its member that is
+ * named like its type.
+ */
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
 import { flag, valueAt } from "../frame/columns.ts";

@@ -1,4 +1,7 @@
-/** An organisation's part of Sentry's API. The connector writes its cursors itself. */
+/**
+ * Reads an organisation's events and projects from Sentry's API. The cursors are computed here, not
+ * taken from Sentry's answers.
+ */
 import { Effect, Schema } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord, TextTable } from "../../contract/fields.ts";
@@ -69,7 +72,7 @@ export const connectToSentry = Effect.fnUntraced(function* (context: FirstPartyC
   return { orgSlug, get };
 });
 
-/** Gives the types that Sentry reports for the fields. */
+/** Reads events into `table`. Returns the types that Sentry reports for the fields. */
 export const collectSentryRows = Effect.fnUntraced(function* (
   organization: Organization,
   input: SentryInput,
@@ -81,7 +84,7 @@ export const collectSentryRows = Effect.fnUntraced(function* (
   const pageSize = table.pageSize(source.pageSize);
   const query = {
     dataset: input.sourceKey,
-    // An attribute may name a field that is asked for anyway.
+    // Removes duplicates, since an extra attribute can be one of the source's own fields.
     field: [...new Set(fields.map(({ requestField }) => requestField))],
     query: input.query,
     statsPeriod: input.window,
@@ -118,7 +121,8 @@ const resolveSentryProjectId = Effect.fnUntraced(function* (
   if (/^\d*$/.test(project)) return project;
   let slugs: string[] = [];
   for (let page = 0; page < MAX_PROJECT_PAGES; page++) {
-    // Unlike the events' cursors, these count pages: page size, number of the page, backwards or not.
+    // Unlike the cursors of events, these consist of the page size, the page number, and 1 for
+    // backwards.
     const query = { per_page: PROJECTS_PER_PAGE, cursor: `${PROJECTS_PER_PAGE}:${page}:0` };
     const projects = yield* get("/projects/", query, Projects);
     const found = projects.find(({ slug }) => slug === project);

@@ -1,4 +1,6 @@
-/** Log entries and error events of a Sentry organisation, over a rolling window. */
+/**
+ * The Sentry connector: reads an organisation's log entries and errors over a rolling time window.
+ */
 import { Context, Effect, Layer } from "effect";
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
 import { derivedSchema, valueAt } from "../frame/columns.ts";
@@ -111,7 +113,7 @@ function attributeFields({ attributes }: SentryInput): string[] {
   return attributes.map(({ requestField }) => requestField);
 }
 
-/** An attribute that the user gave no type of its own takes the one that Sentry reports. */
+/** Uses the type that Sentry reports for an attribute, unless the user has given a type. */
 function retyped(attribute: SentryField, reportedTypes: object): SentryField {
   const reported = REPORTED_TYPES.get(valueAt(reportedTypes, attribute.requestField));
   return attribute.type === "string" && reported ? { ...attribute, type: reported } : attribute;

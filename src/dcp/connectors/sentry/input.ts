@@ -1,4 +1,4 @@
-/** The form of Sentry's sources, and the small language in which it names extra attribute columns. */
+/** The input form of Sentry's sources, and the parser for its list of extra attribute columns. */
 import { Data, Effect, Schema } from "effect";
 import {
   cappedMaxRows,

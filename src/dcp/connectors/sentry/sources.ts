@@ -1,9 +1,9 @@
-/** Sentry's sources, by the name of their dataset, and the fields that each always asks for. */
+/** Sentry's sources, keyed by their dataset, with the fields that each always requests. */
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
 import type { SourceTexts } from "../frame/source-definitions.ts";
 
 export interface SentryField {
-  /** What is asked for, and the key of its value in the answer. */
+  /** The field's name in the request, which is also its key in the answer. */
   readonly requestField: string;
   readonly column: string;
   readonly type: DcpFieldType;

@@ -1,4 +1,4 @@
-/** The columns of Stripe's sources. An id that Stripe has expanded into an object reads as null. */
+/** The columns of Stripe's sources. An id that Stripe has expanded into an object becomes null. */
 import { type CellType, described, flag, integer, json, text } from "../frame/columns.ts";
 import { isoTimestamp } from "../frame/time.ts";
 

@@ -1,4 +1,4 @@
-/** The billing objects of a Stripe account, for subscription analytics. */
+/** The Stripe connector: reads an account's billing objects, for subscription analytics. */
 import { Context, Effect, Layer } from "effect";
 import { declaredSchemaWithId } from "../../kit/tabular-schema.ts";
 import {
@@ -25,7 +25,10 @@ import { stripeSources } from "./sources.ts";
 
 const API_VERSION = "2024-06-20";
 const TTL_SECONDS = 900;
-/** Enough of a key to tell accounts apart, since the pacer keeps it as long as the process lives. */
+/**
+ * The pacer keeps this part of the API key until the process ends. It is enough to distinguish
+ * accounts.
+ */
 const KEY_PREFIX_LENGTH = 16;
 
 const HTTP_ERRORS: Readonly<Record<number, string>> = {

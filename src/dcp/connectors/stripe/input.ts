@@ -1,4 +1,7 @@
-/** The form of Stripe's sources: a range of creation times, which Stripe wants in Unix seconds. */
+/**
+ * The input form of Stripe's sources: a range of creation times, which Stripe needs in Unix
+ * seconds.
+ */
 import { Data, Effect, Schema } from "effect";
 import {
   cappedMaxRows,

@@ -1,4 +1,7 @@
-/** Walks Stripe's lists. All walks of one run, those of embedded lists included, share one budget of requests. */
+/**
+ * Reads Stripe's lists page by page. All lists of one run, including embedded ones, share one limit
+ * on the number of requests.
+ */
 import { Effect, Schema } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord } from "../../contract/fields.ts";

@@ -1,4 +1,7 @@
-/** Stripe's sources. Two of them are lists that Stripe embeds in the objects of another. */
+/**
+ * Stripe's sources. The rows of two of them are embedded in other objects, such as an invoice's
+ * lines.
+ */
 import type { DcpSourceDocumentation } from "../../contract/source-definition.ts";
 import type { Column } from "../frame/columns.ts";
 import { count, documentation, formula, join, sum } from "../frame/documentation.ts";
@@ -22,14 +25,16 @@ export interface StripeList {
 export interface StripeChildren {
   readonly embeddedKey: string;
   readonly parentColumn: string;
-  /** Whether a child that names its parent itself is believed. */
+  /** Whether a child's own value for its parent's id is used, if it has one. */
   readonly namesParent: boolean;
-  /** The rest of an embedded list that is incomplete. `segment` is the parent's id for use in a path. */
+  /**
+   * Where to read the rest of an incomplete embedded list. `segment` is the id encoded for a path.
+   */
   readonly overflow: (parent: { readonly id: string; readonly segment: string }) => StripeList;
 }
 
 export interface StripeSource extends SourceTexts {
-  /** With `children`, the list of their parents. */
+  /** The list to read. If `children` is set, the list of their parents. */
   readonly list: StripeList;
   readonly children?: StripeChildren;
   readonly columns: readonly Column[];

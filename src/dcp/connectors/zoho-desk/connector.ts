@@ -1,4 +1,6 @@
-/** Tickets, contacts, agents and departments of Zoho Desk, read by offset from the organisation's region. */
+/**
+ * The Zoho Desk connector: reads the tickets, contacts, agents and departments of an organisation.
+ */
 import { Context, Data, Effect, Layer, Schema } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord } from "../../contract/fields.ts";
@@ -27,9 +29,9 @@ import { type ZohoDeskSource, zohoDeskSources } from "./sources.ts";
 
 const TTL_SECONDS = 900;
 const MAX_PAGES = 500;
-/** Zoho refuses a listing that begins behind this index, and with it the whole run. */
+/** Zoho refuses pages that start after this index, which would make the whole run fail. */
 const LAST_INDEX = 4_999;
-/** The token goes to no other host, whatever a connection says. */
+/** The token is sent only to these hosts, even if a connection names another one. */
 const API_DOMAINS = new Set([
   "https://desk.zoho.com",
   "https://desk.zoho.in",
@@ -150,10 +152,10 @@ const connectionFromValues = Effect.fnUntraced(function* (settings: Settings) {
   return { accessToken, orgId, apiDomain };
 }, withSecretSpan("ZohoDesk.connectionFromValues"));
 
-/** A page that holds nothing comes without a body. */
+/** An empty page has no response body, which counts as null. */
 const Page = Schema.NullOr(Schema.Struct({ data: Schema.Array(FreeRecord) }));
 
-/** Gives the number of pages that it read. */
+/** Reads rows into `table`. Returns the number of pages read. */
 const fetchRows = Effect.fn("ZohoDesk.fetchRows")(function* (
   input: ZohoDeskInput,
   context: FirstPartyContext,
@@ -173,7 +175,7 @@ const fetchRows = Effect.fn("ZohoDesk.fetchRows")(function* (
     ZohoDeskError,
     `Zoho Desk response from ${path} did not include the expected data list.`,
   );
-  // What a source does not use is empty, and so is not sent.
+  // Fields that the source does not use are empty, so they are left out of the URL.
   const query = {
     ...source.fixedQuery,
     departmentIds: input.departmentIds.join(),

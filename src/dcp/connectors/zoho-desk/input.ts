@@ -1,4 +1,4 @@
-/** The form of Zoho Desk's sources, and what each source keeps of it. */
+/** The input form of Zoho Desk's sources, and which of its fields each source uses. */
 import { Effect, Schema } from "effect";
 import {
   cappedMaxRows,

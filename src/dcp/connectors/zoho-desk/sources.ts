@@ -1,4 +1,6 @@
-/** Zoho Desk's sources and their columns. The key of a source is also the end of its path. */
+/**
+ * Zoho Desk's sources and their columns. The key of a source is also the last part of its URL path.
+ */
 import {
   type CellType,
   type Column,
@@ -28,7 +30,7 @@ const timestamp: CellType = {
   read: (value) => (typeof value === "string" && value.trim() !== "" ? value : null),
 };
 
-/** Most members are named like their column, in camel case. */
+/** A column whose name in Zoho's records is the same, but in camel case. */
 const member = (name: string, cell: CellType) =>
   column(
     name,

@@ -1,4 +1,6 @@
-/** A host for tests: it runs a source as a runtime does, answers its requests itself, and lets pauses take no time. */
+/**
+ * A fake host for tests: runs a source like a real one, answers its requests, and skips its pauses.
+ */
 import { Clock, Duration, Effect, Schema } from "effect";
 import { DcpExecutionResult } from "../../../contract/execution.ts";
 import type { DcpFetchJsonRequest, DcpHostCapabilities } from "../../../kit/host-capabilities.ts";
@@ -7,7 +9,7 @@ import type { FirstPartyConnector, FirstPartyContext } from "../connector.ts";
 
 export const SECRET = "s3cr3t-K3Y-0123456789";
 
-/** Complete for every connector. */
+/** Connection settings that satisfy every connector. */
 export const SETTINGS = {
   accessToken: SECRET,
   apiKey: SECRET,
@@ -31,7 +33,7 @@ export interface CannedRun {
   readonly source: string;
   readonly input?: unknown;
   readonly limit?: number | undefined;
-  /** An error stands for a refusal. Without this, requests go to the network. */
+  /** Answers a request. An error makes the request fail. If absent, requests go to the network. */
   readonly answer?: (request: SeenRequest, index: number) => unknown;
   readonly secrets?: Readonly<Record<string, string>>;
   /** Null for an organisation without connections. */
@@ -102,7 +104,9 @@ export function withoutPauses<Value, Failure>(
   return Effect.runPromise(Effect.withClock(operation, leapingClock()));
 }
 
-/** Begins at 0 and leaps to the next sleeper's time as soon as nothing else runs. */
+/**
+ * A clock that starts at 0, and jumps to the end of the next pause as soon as nothing else runs.
+ */
 function leapingClock(): Clock.Clock {
   let nowMs = 0;
   const sleepers: Array<{ readonly wakesAtMs: number; readonly wake: () => void }> = [];

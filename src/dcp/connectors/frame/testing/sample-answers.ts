@@ -1,4 +1,4 @@
-/** For each connector an input that all its sources accept, and a vendor that has one record of everything. */
+/** For each connector, an input that all its sources accept, and answers with one record each. */
 import type { SeenRequest } from "./canned-host.ts";
 
 const TIME = "2026-07-01T10:00:00Z";
@@ -59,7 +59,7 @@ export const hubspotRecord = {
   archived: false,
 };
 
-/** One row with the dimensions and metrics that were asked for. */
+/** Returns one row with the requested dimensions and metrics. */
 export function analyticsReport({ json }: SeenRequest) {
   return {
     dimensionHeaders: json.dimensions,
