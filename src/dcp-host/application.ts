@@ -1,5 +1,5 @@
 /**
- * What the plugin host needs from the application. Loaded at every start, so it imports only types.
+ * What the plugin host needs from the application. Every start loads it, so it imports only types.
  */
 import type { Desktop } from "../platform/desktop.ts";
 

@@ -31,8 +31,7 @@ class DcpLocalNodeEmptyError extends Data.TaggedError("DcpLocalNodeEmptyError")<
 export async function executeLocalDcpNode(request: unknown): Promise<LocalNodeResult> {
   const node = Schema.decodeUnknownSync(DcpExecuteLocalNodeInputSchema)(request);
   const { nodeRunId, storageUri, orgId, userId } = node;
-  // A request without plugin id means the CSV connector. So the id is set before the check for
-  // local CSV files.
+  // The default plugin is set first, since the check for local CSV files below depends on it.
   const given = recordOrEmpty(node.spec);
   const pluginId = stringOrNull(given["connectorId"]) ?? builtInCsvFileManifest.pluginId;
   const pluginVersion = stringOrNull(given["connectorVersion"]) ?? "1.0.0";

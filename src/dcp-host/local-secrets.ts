@@ -39,10 +39,7 @@ export function listDcpLocalSecrets(): Summary[] {
   return summaries.sort((a, b) => b.updatedAt - a.updatedAt || a.label.localeCompare(b.label));
 }
 
-/**
- * Creates a new secret if the input has no handle. An update keeps the owner and the approved
- * hosts.
- */
+/** Creates a secret if the input has no handle. An update keeps the owner and approved hosts. */
 export function upsertDcpLocalSecret(input: UpsertInput): Summary {
   const label = input.label.trim();
   const value = input.value.trim();
@@ -204,7 +201,7 @@ function dcpLocalSecretHandle(
 }
 
 /**
- * Returns undefined unless the text is a plain host name, without scheme, port, path or wildcard.
+ * Returns undefined unless the text is just a host name, without scheme, port, path or wildcard.
  */
 function normalizeDcpSecretHost(text: string): string | undefined {
   const host = text.trim().toLowerCase();

@@ -34,9 +34,7 @@ export interface DcpSandboxExecutionInput extends Omit<
   ExecuteDcpPluginPayload,
   "permissionDecisions"
 > {
-  /**
-   * The permissions that the egress broker enforces. They are never sent to the sandbox process.
-   */
+  /** The permissions that the egress broker enforces. Never sent to the sandbox process. */
   readonly hostPermissions: DcpPluginPermissions;
 }
 
@@ -47,10 +45,7 @@ export class DcpSandboxRespawnRateLimitError extends Data.TaggedError(
 /** The exit code of a process that was ended by this signal. */
 const OUT_OF_MEMORY = 128 + constants.signals[OUT_OF_MEMORY_SIGNAL];
 
-/**
- * Starts the sandbox process before its first use. A failure is only logged, since the next
- * execution tries again.
- */
+/** Starts the sandbox process early. Only logs a failure, since the next execution tries again. */
 export async function startDcpSandboxChild(): Promise<void> {
   const { call } = currentHost();
   try {
@@ -62,8 +57,7 @@ export async function startDcpSandboxChild(): Promise<void> {
 }
 
 /**
- * Runs a plugin, without time limit. After a success, the caller must log the audit events and
- * violations.
+ * Runs a plugin without time limit. After a success, the caller must log the events and violations.
  */
 export async function executeDcpPluginInSandbox(
   input: DcpSandboxExecutionInput,
@@ -90,8 +84,8 @@ export async function executeDcpPluginForJsonRows(input: DcpSandboxExecutionInpu
 }
 
 /**
- * Called with each piece of the rows. They must be parsed before `redact`, since a secret can be
- * escaped in JSON.
+ * Called with each piece of the rows. Parse it before using `redact`, since JSON can escape a
+ * secret.
  */
 type TakeRows = (rowsJson: string, redact: (value: unknown) => unknown) => void;
 
@@ -146,10 +140,7 @@ interface Host {
 
 let host: Host | undefined;
 
-/**
- * Keeps one host per application, even after its disposal, so that a late call starts no new
- * process.
- */
+/** Keeps one host per application, even a disposed one, so that a late call starts no process. */
 function currentHost(): Host {
   const application = dcpHostApplication();
   if (host?.application !== application) host = createHost(application);

@@ -146,9 +146,7 @@ function parseEntry(line: string): Entry | undefined {
   }
 }
 
-/**
- * `data` is not sanitized yet. Sanitizing would not change the fields that are copied out of it.
- */
+/** `data` is not sanitized yet. Sanitizing would not change the fields that are copied out. */
 function normalizeDcpAuditEntry(stored: FreeRecord): Entry | undefined {
   const { timestamp } = stored;
   if (typeof timestamp !== "string") return undefined;

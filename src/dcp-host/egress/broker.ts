@@ -39,9 +39,7 @@ import {
   type HopDependencies,
 } from "./hop.ts";
 
-/**
- * Shorter secrets are not searched for in host and header names, where "api" can occur by chance.
- */
+/** Shorter secrets are not searched for in host and header names, which can contain "api", say. */
 const SHORTEST_KEY = 8;
 
 export interface DcpHostEgressDependencies extends Omit<HopDependencies, "refuseWithoutConsent"> {
@@ -53,9 +51,7 @@ export interface DcpHostEgressDependencies extends Omit<HopDependencies, "refuse
 }
 
 export interface DcpHostEgress {
-  /**
-   * Returns the function that ends the registration and aborts the execution's pending requests.
-   */
+  /** Returns the function that ends the registration and aborts the execution's requests. */
   register(execution: DcpEgressExecution): () => void;
   execute(call: {
     executionId: string;
@@ -136,9 +132,7 @@ export function createDcpHostEgress(dependencies: DcpHostEgressDependencies): Dc
   };
 }
 
-/**
- * Hides unexpected errors from the plugin, since their text could contain anything, even secrets.
- */
+/** Hides unexpected errors from the plugin, since their text could contain secrets. */
 export function failureForPlugin(error: unknown): typeof DcpEgressBridgeError.Type {
   return error instanceof DcpHostFetchRejectedError ||
     error instanceof DcpSecretHostApprovalRequiredError

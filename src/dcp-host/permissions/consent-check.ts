@@ -22,9 +22,7 @@ export function isSameDecisionKey(a: DecisionKey, b: DecisionKey): boolean {
 /** How many refusals of a run are stored. The window shows each of them to the user. */
 const MAX_PROMPTS = 50;
 
-/**
- * Returns why an action is refused for lack of the user's consent, or undefined if it is allowed.
- */
+/** Returns why an action is refused without the user's consent, or undefined if it is allowed. */
 export type ConsentCheck = (
   key: DecisionKey,
   action: string,

@@ -69,9 +69,7 @@ export const dcpPermissionDecisionStore = {
     });
   },
 
-  /**
-   * Stores a run's decision and returns true, unless the stored one has changed since the snapshot.
-   */
+  /** Stores a run's decision and returns true, unless the stored one differs from the snapshot. */
   recordDecisionIfUnchanged(
     decision: PermissionDecision,
     snapshot: PermissionDecision | undefined,

@@ -53,10 +53,7 @@ export const builtInCsvFileManifest: DcpPluginManifest = {
   ],
 };
 
-/**
- * This exact text is written to the workspace, compared with the file there, and run in the
- * sandbox.
- */
+/** This exact text is written to the workspace, compared with the file there, and run. */
 export const builtInCsvFileSource = String.raw`const manifest = ${JSON.stringify(builtInCsvFileManifest, null, 2)};
 
 export const connectors = { "csv-file": { manifest, normalizeInput, render, fingerprint, execute } };

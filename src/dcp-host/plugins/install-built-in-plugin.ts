@@ -1,7 +1,4 @@
-/**
- * Installs the built-in CSV connector in the first workspace, and repairs it there. Failures are
- * only logged.
- */
+/** Installs or repairs the built-in CSV connector in the first workspace. Only logs a failure. */
 import { mkdir } from "node:fs/promises";
 import { Effect } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";

@@ -25,10 +25,7 @@ export class DcpPluginNotFoundError extends Data.TaggedError("DcpPluginNotFoundE
   readonly pluginId: string;
 }> {}
 
-/**
- * Two workspaces hold the same plugin, so the change could affect the wrong copy, or one that never
- * runs.
- */
+/** Two workspaces hold the plugin, so the change could affect the wrong copy. */
 export class DcpWorkspaceConflictError extends Data.TaggedError("DcpWorkspaceConflictError")<{
   readonly message: string;
   readonly pluginId: string;
@@ -147,10 +144,7 @@ export async function uninstallDcpPlugin({ pluginId: id }: PluginRequest) {
   return { ok: true, ...removed };
 }
 
-/**
- * Deletes an unlisted draft directly. With a broken manifest, it could not be added to the index
- * first.
- */
+/** Deletes an unlisted draft directly, since the index cannot list one with a broken manifest. */
 export async function deleteDraftDcpPlugin({ pluginId }: PluginRequest) {
   const id = sanitizePluginId(pluginId);
   const workspace = await findOnlyDraft(pluginId);

@@ -13,10 +13,7 @@ import { readJsonIfAny } from "./workspace-files.ts";
 
 const PLUGINS_AT_ONCE = 8;
 
-/**
- * Leaves out drafts whose version is installed. Any other draft of an installed plugin is its
- * update.
- */
+/** Leaves out drafts of the installed version. Other drafts of an installed plugin are updates. */
 export async function listDcpPlugins(): Promise<typeof DcpPluginListSchema.Type> {
   await installBuiltInCsvPluginInFirstRoot();
   const workspaceRoots = listDcpWorkspaceRoots();

@@ -33,9 +33,7 @@ export function listDcpWorkspaceRoots(platform: NodeJS.Platform = process.platfo
   return [...new Set(roots)];
 }
 
-/**
- * Returns each root as configured and with symlinks resolved, as in the paths of the plugin list.
- */
+/** Returns each root as configured, and with symlinks resolved as in the plugin list. */
 export function listDcpWorkspaceRootVariants(): string[] {
   return listDcpWorkspaceRoots().flatMap(variantsOfRoot);
 }

@@ -31,10 +31,7 @@ import { readJsonIfAny } from "./workspace-files.ts";
 export type PluginSummary = typeof DcpPluginSummarySchema.Type;
 export type PluginBucket = "drafts" | "registry";
 
-/**
- * Returns undefined if the folder has no manifest of this plugin, or the id is no plain folder
- * name.
- */
+/** Returns undefined for a folder without a manifest of this plugin, and for an invalid id. */
 export async function readDcpPluginSummary(
   root: string,
   bucket: PluginBucket,

@@ -63,9 +63,7 @@ export function isPristineBuiltInCsvPlugin(plugin: {
   readonly pluginId: string;
   readonly pluginPath: string;
   readonly manifest: DcpPluginManifest | undefined;
-  /**
-   * The code that the caller is about to run. Without it the file is read, which can change later.
-   */
+  /** The code that the caller will run. If absent, the file is read, which can change later. */
   readonly entryText?: string;
 }): boolean {
   const { pluginId, pluginPath, manifest } = plugin;

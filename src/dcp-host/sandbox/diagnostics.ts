@@ -7,10 +7,7 @@ import { DcpAuditEventType } from "../../dcp/contract/audit-event.ts";
 import type { ExecuteDcpPluginPayload, PermissionDecision } from "../protocol.ts";
 import { readPluginJson } from "./plugin-json.ts";
 
-/**
- * Without limits, a plugin in a loop could fill the memory, and keep the main process busy with
- * logging.
- */
+/** Without limits, a plugin in a loop could fill the memory, and flood the main process. */
 const MAX_ENTRIES = 1_000;
 const MAX_BYTES = 2 * 1024 * 1024;
 
@@ -29,10 +26,7 @@ export class Diagnostics {
     this.#plugin = `${pluginId}@${pluginVersion}`;
   }
 
-  /**
-   * Must be called before adding an entry that plugin code has caused. Throws if there are too
-   * many.
-   */
+  /** Must be called before adding an entry caused by plugin code. Throws if there are too many. */
   makeRoomFor(entry: object): void {
     const { bytes } = readPluginJson(JSON.stringify(entry));
     if (this.#entries >= MAX_ENTRIES || this.#bytes + bytes > MAX_BYTES) {

@@ -1,6 +1,4 @@
-/**
- * The sandbox process's end of the egress bridge: asks the main process to send each HTTP request.
- */
+/** The sandbox's end of the egress bridge: asks the main process to send each HTTP request. */
 import { Data, Option, Schema } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import {
@@ -18,16 +16,12 @@ export class DcpEgressBridgeUnavailableError extends Data.TaggedError(
 )<{ readonly message: string }> {}
 
 export interface DcpEgressBridgeClient {
-  /**
-   * Waits until the bridge is connected. `request` comes from the plugin and is not validated yet.
-   */
+  /** Waits until the bridge is connected. `request` comes from the plugin, unvalidated. */
   hostFetch(executionId: string, request: unknown): Promise<DcpHostFetchResponse>;
   close(): void;
 }
 
-/**
- * Must be called before the process reports that it is ready, since the port arrives right after.
- */
+/** Must be called before the process reports that it is ready, since the port arrives then. */
 export function openEgressBridgeClient(parent: ParentChannel | undefined): DcpEgressBridgeClient {
   if (parent === undefined) {
     const message = "The DCP egress bridge requires the parent port of a helper process.";

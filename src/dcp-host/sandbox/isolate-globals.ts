@@ -8,10 +8,7 @@ type Send = (id: number, service: string, values: string) => void;
 export type Outcome = [form: "text" | "json", answer: string];
 export type Tools = ReturnType<typeof prepare>;
 
-/**
- * Its source text runs inside the isolate, so it can use only its arguments and the language
- * itself.
- */
+/** Runs inside the isolate as source text, so it can use only its arguments and the language. */
 export function prepare(askNow: (question: string, values: string) => string) {
   const world = globalThis as any;
   // Flags that forbid `eval` in the process have no effect in an isolate, so it is removed here.

@@ -5,10 +5,7 @@
  * changes. So the originals are saved in advance, and each value is converted to text only once.
  */
 
-/**
- * Its source text runs inside the isolate, like that of `prepare`. The engine's limit is almost 2
- * ** 27.
- */
+/** Runs inside the isolate as source text, like `prepare`. The engine's limit is almost 2 ** 27. */
 export function guardLists(mostItems = 134_000_000): void {
   const method = (owner: any, name: PropertyKey): any => Function.prototype.call.bind(owner[name]);
   const Pattern = RegExp;
@@ -75,8 +72,7 @@ export function guardLists(mostItems = 134_000_000): void {
   patterns[Symbol.replace] = function (given: any, by: any) {
     const text = `${given}`;
     const replacement = typeof by === "function" ? by : `${by}`;
-    // The engine stores up to three items per match and per "$1", in a list that doubles when it is
-    // full.
+    // The engine stores up to three items per match and per "$1", in a list that grows by doubling.
     const parts = typeof replacement === "string" ? 1 + countParts(replacement, "$") : 1;
     if (replacement !== "") assertAtMost(mostItems / (2 * 3 * parts), text, this);
     return replace(this, text, replacement);

@@ -1,6 +1,6 @@
 /**
- * Checks the permissions of one execution: first what the plugin declares, then what the user has
- * decided.
+ * Checks the permissions of one execution: those that the plugin declares, then the user's
+ * decisions.
  */
 import type {
   DcpPermissionCheckRequest,

@@ -1,7 +1,4 @@
-/**
- * Takes the rows of one execution from the isolate, validates them, and sends them to the main
- * process.
- */
+/** Validates the rows of one execution when they leave the isolate, and sends them on. */
 import { Schema } from "effect";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { readPluginJson } from "./plugin-json.ts";

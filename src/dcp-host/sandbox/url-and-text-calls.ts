@@ -1,7 +1,4 @@
-/**
- * Does the work of an isolate's classes for URLs and text encoding, which the engine itself does
- * not have.
- */
+/** Does the work of an isolate's classes for URLs and text encoding, which the engine lacks. */
 import { failureText, readPluginJson } from "./plugin-json.ts";
 
 const partsOf = ({

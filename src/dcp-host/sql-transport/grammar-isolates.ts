@@ -11,14 +11,10 @@ import type { GrammarKind, GrammarVerdict } from "./grammars.ts";
 import type { AskGrammar } from "./sql-checks.ts";
 
 const SCRIPT = new URL("sql-grammars.js", import.meta.url);
-/**
- * A long but ordinary query takes three seconds the first time, and much longer on a busy machine.
- */
+/** A long but ordinary query takes three seconds the first time, more on a busy machine. */
 const TIME_LIMIT_MS = 60_000;
 const MEMORY_LIMIT_MB = 1_024;
-/**
- * How long a check waits for the previous one to finish. A new isolate needs as long to get ready.
- */
+/** How long a check waits for the previous one. Starting a new isolate would take as long. */
 const PATIENCE_MS = 1_000;
 /** How long an idle isolate is kept. It holds 100 MB or more. */
 const KEPT_FOR_MS = 5 * 60_000;

@@ -67,9 +67,7 @@ function quiet<Reader extends { removeErrorListeners(): void }>(reader: Reader):
 
 const MAX_HINTED_CHARACTERS = 10_000;
 
-/**
- * Keeps error messages for long texts from listing the expected words, which takes many seconds.
- */
+/** Leaves the expected words out of errors in long texts, since finding them takes many seconds. */
 function withoutCostlyHints<Listener extends object>(
   listener: Listener,
   text = "", // the first lexer gets its listener before the grammar knows a text

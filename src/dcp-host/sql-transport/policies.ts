@@ -47,10 +47,7 @@ export function assertDcpLocalSqlRequestIdentity(
   }
 }
 
-/**
- * A policy that does not list the plugin counts as missing, so the plugin does not learn that it
- * exists.
- */
+/** To a plugin that a policy does not list, the policy does not exist. */
 export function resolveDcpLocalSqlPolicy(
   request: DcpLocalSqlTransportRequest,
   policies: readonly DcpLocalSqlTransportPolicy[],

@@ -48,8 +48,7 @@ export async function fingerprintAuthoredSource(
       return { keyParts, strength: "none", observedAt };
     case "weak": {
       const own = freshness.keyParts.map((template) => renderAuthoredTemplate(template, { input }));
-      // Removes parts that are empty because an input is missing. Fingerprints cannot have empty
-      // parts.
+      // Removes parts that are empty because an input is missing, since a fingerprint allows none.
       return { keyParts: [...keyParts, ...own.filter(Boolean)], strength: "weak", observedAt };
     }
     default: {

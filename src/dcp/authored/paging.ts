@@ -1,6 +1,4 @@
-/**
- * Pages through an authored source: which parameters a request needs, and which page is the last.
- */
+/** Pages through an authored source: the parameters of each request, and which page is the last. */
 import { lookupResponsePath } from "./response-rows.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredPagination } from "./source-spec.ts";

@@ -107,10 +107,7 @@ export function buildAuthoredRequest(
   };
 }
 
-/**
- * Entries replace the URL's parameters of the same name. Several entries with one name are all
- * kept.
- */
+/** Entries replace the URL's parameters of the same name, but not each other. */
 export function mergeQueryParameters(
   url: string,
   entries: ReadonlyArray<readonly [name: string, value: string]>,

@@ -22,10 +22,7 @@ const sources = all.flatMap((connector) =>
   connector.manifest.sources.map((definition) => {
     const id = connector.manifest.connectorId;
     const { input = {}, answer } = SAMPLES[id]!;
-    /**
-     * Amplitude's connector gets its answers from `runAmplitudeReport`, the others from HTTP
-     * requests.
-     */
+    /** Amplitude's connector calls `runAmplitudeReport`, the others send HTTP requests. */
     const runWith = (reply: (request: any) => unknown): CannedRun => ({
       source: definition.sourceKey,
       input,

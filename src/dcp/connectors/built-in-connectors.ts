@@ -1,6 +1,4 @@
-/**
- * The registry of the first-party connectors, for hosts that run them. This application does not.
- */
+/** The registry of first-party connectors, for hosts that run them. This application does not. */
 import { Context, Effect, Layer } from "effect";
 import { Amplitude } from "./amplitude/connector.ts";
 import { Confluence } from "./confluence/connector.ts";

@@ -89,9 +89,7 @@ const DETAIL_KEYS = new Set([
   "violationReason",
 ]);
 
-/**
- * These fields contain only identifiers. They are not redacted, since long ones look like secrets.
- */
+/** These fields contain only identifiers. Long ones look like secrets, so they are not redacted. */
 const PASS_THROUGH_KEYS = new Set([
   "actorId",
   "errorClass",

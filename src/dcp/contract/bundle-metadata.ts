@@ -1,6 +1,4 @@
-/**
- * Describes the bundle of a plugin version in an organisation: its files, origin and validation.
- */
+/** Describes an organisation's bundle of a plugin version: its files, origin and validation. */
 import { Schema } from "effect";
 import { IsoTimestamp, NonNegativeInteger, optional } from "./fields.ts";
 import { DcpValidationStatus } from "./validation-report.ts";

@@ -68,9 +68,7 @@ export const DcpPluginPermissions = Schema.Struct({
 }).annotations({ identifier: "DcpPluginPermissions" });
 export type DcpPluginPermissions = typeof DcpPluginPermissions.Type;
 
-/**
- * A running plugin's question to the permission checker. An action looks like `filesystem.read`.
- */
+/** A plugin's question to the permission checker. An action looks like `filesystem.read`. */
 export const DcpPermissionCheckRequest = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,

@@ -1,6 +1,4 @@
-/**
- * The content of a plugin's `manifest.json`: what it is, where it can run and what it can access.
- */
+/** The content of a plugin's `manifest.json`: what it is, where it can run, what it can access. */
 import { Schema } from "effect";
 import { DcpConnectorAuth } from "./connector-manifest.ts";
 import { IsoTimestamp, optional } from "./fields.ts";

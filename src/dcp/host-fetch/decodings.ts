@@ -51,8 +51,7 @@ export function base64Decoder(values: readonly string[]): (text: string) => stri
     const runs = longStretches(text, BASE64_CHARACTERS, Math.floor((shortest * 4) / 3));
     if (runs.length === 0) return [];
     const digits = base64Digits(runs.join(""));
-    // Base64 consists of groups of four digits. It is unknown where they start, so all offsets are
-    // tried.
+    // Base64 has groups of four digits. Where they start is unknown, so all offsets are tried.
     const stretches = [0, 1, 2, 3].flatMap((start) => {
       const bytes = Buffer.from(digits.slice(start), "base64");
       return longStretches(bytes.toString("latin1"), readable, shortest);

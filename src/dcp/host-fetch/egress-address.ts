@@ -31,9 +31,7 @@ const PRIVATE_IPV6 = blockList("ipv6", [
   "ff00::/8",
 ]);
 
-/**
- * Accepts IP addresses, not host names. Always denies an IPv4-mapped address, so unmap it first.
- */
+/** Accepts IP addresses, not host names. Denies all IPv4-mapped addresses, so unmap them first. */
 export function checkEgressAddress(address: string): EgressAddressCheck {
   const normalizedAddress = withoutBracketsAndZone(address.toLowerCase());
   const isPrivate = isIPv4(normalizedAddress)

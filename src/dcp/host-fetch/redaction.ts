@@ -14,9 +14,7 @@ const MARKER = "[REDACTED]";
 const BEGINNING_LENGTH = 16;
 /** Shorter texts are matched case-sensitively, since they can occur in other data by chance. */
 const SHORTEST_IN_ANY_CASE = 8;
-/**
- * Shorter secrets are not searched for inside longer encoded texts, where they can occur by chance.
- */
+/** Shorter secrets are not searched for in longer encoded texts, where they occur by chance. */
 const SHORTEST_EMBEDDED_BYTES = 8;
 
 export interface SecretRedactor {
@@ -116,8 +114,7 @@ function secretForms(value: string): string[] {
  */
 function embeddedForms(value: string): string[] {
   const bytes = Buffer.from(value);
-  // Base64 encodes groups of three bytes. Only groups that lie completely inside the secret are
-  // known.
+  // Base64 encodes groups of three bytes. Only groups completely inside the secret are known.
   const groups = [0, 1, 2].map((start) =>
     bytes.subarray(start, bytes.length - ((bytes.length - start) % 3)),
   );
@@ -134,8 +131,8 @@ function reversed(text: string): string {
 }
 
 /**
- * Finds secrets that were escaped or reversed before base64 encoding, or whose base64 has line
- * breaks.
+ * Finds secrets that were escaped or reversed before base64 encoding, or that have line breaks in
+ * it.
  */
 function base64Search(secrets: readonly string[]): (text: string) => boolean {
   if (secrets.length === 0) return () => false;
@@ -273,10 +270,7 @@ function longestFirst(spans: readonly Span[]): Span[] {
   return taken.toSorted((a, b) => a.start - b.start);
 }
 
-/**
- * Decoding a text also changes a secret that itself looks encoded. So its decoded forms are needed,
- * too.
- */
+/** Decoding a text also changes a secret that looks encoded, so its decoded forms are added. */
 function decodedForms(needles: readonly string[]): string[] {
   return needles.flatMap((needle) => [searchableForm(needle), ...decodings(needle)]);
 }

@@ -31,9 +31,7 @@ import type { DcpSecretResolver } from "./secret-resolver.ts";
  */
 export interface DcpConnector<Normalized = any> {
   readonly manifest: DcpConnectorManifest;
-  /**
-   * Keyed by the `inputSchemaKey` of the sources. Without a schema, input is passed on as it is.
-   */
+  /** Keyed by the `inputSchemaKey` of the sources. Without a schema, input is passed on as is. */
   readonly inputSchemas: Readonly<Record<string, Schema.Schema.AnyNoContext>>;
   /** Validates the decoded input, and returns it in a canonical form. */
   normalizeInput(input: unknown, context: DcpConnectorContext): DcpOutcome<Normalized>;
@@ -94,9 +92,7 @@ export interface DcpConnectorContext extends DcpBrokeredAccess {
   } & Partial<DcpHostCapabilities>;
 }
 
-/**
- * Access to resources outside the plugin. Each call is checked against the plugin's permissions.
- */
+/** Access to resources outside the plugin. Each call is checked against its permissions. */
 export interface DcpBrokeredAccess {
   readonly hostFetch: (request: DcpHostFetchRequest) => Promise<DcpHttpResponse>;
   readonly httpFetch: DcpHttpFetch;

@@ -6,9 +6,7 @@
 import { Schema } from "effect";
 import { optional } from "../contract/fields.ts";
 
-/**
- * A global symbol, so that it is the same in a plugin that contains its own copy of this module.
- */
+/** A global symbol, so that it is the same in a plugin with its own copy of this module. */
 export const INPUT_UI_HINTS: unique symbol = Symbol.for("halvex/dcp/ui");
 
 export const DcpInputUiHints = Schema.Struct({

@@ -1,7 +1,4 @@
-/**
- * The error with which all first-party connectors fail. Names the connector, the phase and the
- * cause.
- */
+/** The error of all first-party connectors. Names the connector, the phase and the cause. */
 import { Data } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 

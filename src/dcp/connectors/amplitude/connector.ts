@@ -1,7 +1,4 @@
-/**
- * The Amplitude connector. The host runs the reports. The connector only checks the input and
- * converts the rows.
- */
+/** The Amplitude connector. The host runs the reports, and the connector converts their rows. */
 import { Context, Data, Effect, Layer, Record, Schema } from "effect";
 import { canonicalJson } from "../../contract/canonical-json.ts";
 import { FreeRecord } from "../../contract/fields.ts";
@@ -118,9 +115,7 @@ const decodeReport = decodeAnswer(
   "Amplitude report did not match the expected shape.",
 );
 
-/**
- * Replaces an empty column name, which schemas do not allow. Other columns keep the host's names.
- */
+/** Replaces an empty column name, which schemas do not allow. Other columns keep their names. */
 function withNamedColumns(rows: readonly FreeRecord[]): readonly FreeRecord[] {
   if (!rows.some((row) => Object.hasOwn(row, ""))) return rows;
   const names = inferTabularSchema(rows).fields.map(({ name }) => name);

@@ -1,6 +1,4 @@
-/**
- * The input form of Confluence's sources. Each source uses some of the fields and ignores the rest.
- */
+/** The input form of Confluence's sources. Each source uses some of the fields. */
 import { Effect, Schema } from "effect";
 import {
   cappedMaxRows,

@@ -1,6 +1,4 @@
-/**
- * Finds the API of a Confluence site, and checks which links may be followed with its credentials.
- */
+/** Finds the API of a Confluence site, and checks which links may get its credentials. */
 import { Data, Effect, Encoding } from "effect";
 import type { FirstPartyContext, Step } from "../frame/connector.ts";
 import { type Settings, resolveConnection } from "../frame/credentials.ts";

@@ -1,7 +1,4 @@
-/**
- * The Fireflies connector: reads meeting transcripts and users, with as many requests as the plan
- * allows.
- */
+/** The Fireflies connector: reads transcripts and users, within the plan's limit on requests. */
 import { Context, Effect, Layer } from "effect";
 import { readRow } from "../frame/columns.ts";
 import {

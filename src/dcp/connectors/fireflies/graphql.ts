@@ -1,7 +1,4 @@
-/**
- * Queries Fireflies' GraphQL endpoint. The schema that decodes an answer also decides which fields
- * are requested.
- */
+/** Queries Fireflies' GraphQL endpoint. The schema of an answer also decides what is requested. */
 import { Data, Effect, Schema, type SchemaAST } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord } from "../../contract/fields.ts";

@@ -1,6 +1,4 @@
-/**
- * Fireflies' sources: for each one its query, how to get records from an answer, and the columns.
- */
+/** Fireflies' sources: their queries, their columns, and how an answer becomes records. */
 import {
   type CellType,
   type Column,
@@ -185,9 +183,7 @@ function sentencesOf({ id, sentences }: typeof TranscriptSentences.Type) {
     .map((sentence) => ({ ...sentence, transcript_id: id }));
 }
 
-/**
- * Also finds speakers in the sentences, since uploaded transcripts often have no list of speakers.
- */
+/** Also finds speakers in the sentences, since uploaded transcripts often lack a list of them. */
 function speakersOf({ id, speakers, sentences }: typeof TranscriptSpeakers.Type) {
   if (!id) return [];
   const found = new Map<number, { name: string | null; source: string }>();

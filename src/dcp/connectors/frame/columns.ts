@@ -1,7 +1,4 @@
-/**
- * Describes table columns: their names, where a vendor's record has their values, and which values
- * are valid.
- */
+/** Describes table columns: their names, types, and where a vendor's record has their values. */
 import { isObjectRecord, stringOrNull } from "../../../base/untyped-values.ts";
 import type { DcpSchemaField, DcpTabularSchema } from "../../contract/source-definition.ts";
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
@@ -86,9 +83,7 @@ export function declaredSchema(
   return { fields, primaryKey };
 }
 
-/**
- * The schema for columns that are known only at run time: all are nullable, without a primary key.
- */
+/** The schema for columns known only at run time: all are nullable, without a primary key. */
 export function derivedSchema(
   columns: ReadonlyArray<Pick<DcpSchemaField, "name" | "type">>,
 ): DcpTabularSchema {

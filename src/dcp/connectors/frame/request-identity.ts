@@ -31,9 +31,7 @@ export function expiringFingerprint(
   return ttlFingerprint({ keyParts: keyParts(parts), now, ttlSeconds });
 }
 
-/**
- * Returns the requested time to live, unless it is negative or ends after the last possible date.
- */
+/** Returns the requested time to live, unless it is negative or ends after the last valid date. */
 export function usableTtl(
   { now }: FirstPartyContext,
   seconds: number | undefined,

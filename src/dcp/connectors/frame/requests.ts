@@ -1,7 +1,4 @@
-/**
- * Sends requests to a vendor: builds the URL, uses the host's fetch or the kit's, and decodes the
- * answer.
- */
+/** Sends requests to a vendor: builds the URL, chooses the fetch, and decodes the answer. */
 import { Effect, Schema } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
 import { isObjectRecord } from "../../../base/untyped-values.ts";
@@ -49,8 +46,7 @@ export function vendorFetch(
     );
     yield* pace;
     if (hostFetch) return yield* hideSecrets(hostFetch(request));
-    // The kit's span would record the error before redaction, so a span of the same name replaces
-    // it.
+    // The kit's span would record the unredacted error, so a span of the same name replaces it.
     return yield* dcpFetchJson(request).pipe(
       Effect.withTracerEnabled(false),
       hideSecrets,
@@ -70,9 +66,7 @@ export function withQuery(address: string, query: Query): string {
   return parameters.size === 0 ? address : `${address}?${parameters.toString()}`;
 }
 
-/**
- * Encodes an identifier as a single path segment, so that it cannot change the rest of the path.
- */
+/** Encodes an identifier as a single path segment, so that it cannot change the rest of a path. */
 export function pathSegment(
   text: string,
   ConnectorError: ConnectorErrorClass,
@@ -87,9 +81,7 @@ export function withoutTrailingSlashes(address: string): string {
   return address.replace(/(?<!\/)\/+$/, "");
 }
 
-/**
- * Returns a function that decodes an answer, and fails with `message` if its form is unexpected.
- */
+/** Returns a function that decodes an answer, or fails with `message` if its form is unexpected. */
 export function decodeAnswer<Value, Encoded>(
   shape: Schema.Schema<Value, Encoded>,
   ConnectorError: ConnectorErrorClass,
@@ -117,9 +109,7 @@ export function httpStatusOf(failure: unknown): number | undefined {
   return undefined;
 }
 
-/**
- * Redacts secrets in an error: `fetch` quotes invalid headers, and vendors can quote a wrong key.
- */
+/** Redacts secrets in an error: `fetch` quotes invalid headers, and vendors quote wrong keys. */
 function failureWithoutSecrets(failure: unknown, url: string, secrets: readonly string[]): unknown {
   const message = withoutSecrets(errorMessage(failure), secrets);
   if (message === errorMessage(failure) && !holdsSecret(failure, secrets)) return failure;

@@ -16,19 +16,13 @@ export function withoutSecrets(text: string, secrets: readonly string[]): string
   return redactSecretValues(text, [...forms, ...forms.map((form) => remnantAtEnd(text, form))]);
 }
 
-/**
- * Searches the whole error, since the cause of a failed `fetch` can contain the bytes that it could
- * not parse.
- */
+/** Searches the whole error: the cause of a failed `fetch` can contain the bytes received. */
 export function holdsSecret(failure: unknown, secrets: readonly string[]): boolean {
   const whole = inspect(failure, { depth: 8, customInspect: false, maxStringLength: null });
   return withoutSecrets(whole, secrets) !== whole;
 }
 
-/**
- * Runs a step in a span. Spans record a step's result, so one that can contain credentials is
- * hidden.
- */
+/** Runs a step in a span, but hides the step's result from it, which can contain credentials. */
 export function withSecretSpan(name: string, options?: Tracer.SpanOptions) {
   return <Value, Failure>(step: Effect.Effect<Value, Failure>) =>
     step.pipe(
@@ -38,10 +32,7 @@ export function withSecretSpan(name: string, options?: Tracer.SpanOptions) {
     );
 }
 
-/**
- * Removes the received values from a decode error: a wrong server can send back the request's
- * headers.
- */
+/** Removes the values from a decode error, since a wrong server can echo the request's headers. */
 export function withoutValues({ issue }: ParseResult.ParseError): ParseResult.ParseError {
   return ParseResult.parseError(issueWithoutValues(issue));
 }

@@ -62,9 +62,7 @@ export function apiCapabilities(source: {
   };
 }
 
-/**
- * Returns a function that finds a source by its key. Ignores inherited names such as "constructor".
- */
+/** Returns a function that finds a source by its key. Ignores inherited names ("constructor"). */
 export function sourceFinder<Profile>(
   connectorLabel: string,
   ConnectorError: ConnectorErrorClass,

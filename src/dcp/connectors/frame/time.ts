@@ -6,8 +6,7 @@ const ISO_8601 =
   /^(\d{4}-\d{2}-\d{2})(?:T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:\d{2})?)?$/i;
 
 /**
- * Returns milliseconds for an ISO date (midnight UTC) or date-time (local time if without an
- * offset).
+ * Converts an ISO date (midnight UTC) or date-time (without offset: local time) to milliseconds.
  */
 export function parseIsoInstant(text: string): number | undefined {
   const day = ISO_8601.exec(text)?.[1];
@@ -67,8 +66,7 @@ export function zoneOffset(timeZone: string): ZoneOffset | undefined {
       .map(Number);
     return Date.UTC(year!, month! - 1, day, hour, minute, second) - Math.floor(asked / 1000) * 1000;
   };
-  // Caches the offset of each day, since the lookup is slow. Null means that it changes on that
-  // day.
+  // Caches the offset of each day, since the lookup is slow. Null means that it changes that day.
   const offsets = new Map<number, number | null>();
   return (instant) => {
     const day = Math.floor(instant / DAY_MS);

@@ -1,6 +1,4 @@
-/**
- * The metrics and dimensions of the report pack, with what a reader must know to interpret them.
- */
+/** The metrics and dimensions of the report pack, with what readers must know to interpret them. */
 import { toSnakeCase } from "../../kit/tabular-schema.ts";
 
 interface FieldTexts {

@@ -1,7 +1,4 @@
-/**
- * The Google Analytics 4 connector: custom reports of one property, and the predefined ones of the
- * pack.
- */
+/** The Google Analytics 4 connector: custom reports, and the predefined ones of the report pack. */
 import { Context, Effect, Layer, Schema } from "effect";
 import { type FirstPartyConnector, firstPartyConnector } from "../frame/connector.ts";
 import {

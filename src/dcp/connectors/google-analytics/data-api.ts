@@ -1,6 +1,4 @@
-/**
- * Reads a report from the Data API page by page, and collects what the pages say about its quality.
- */
+/** Reads a report from the Data API page by page, and collects information on its quality. */
 import { Effect, Schema } from "effect";
 import { NonNegativeInteger } from "../../contract/fields.ts";
 import type { FirstPartyContext } from "../frame/connector.ts";

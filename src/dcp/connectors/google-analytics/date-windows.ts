@@ -1,6 +1,4 @@
-/**
- * The date ranges that pack reports cover. All end before today, whose data is still incomplete.
- */
+/** The date ranges that pack reports cover. All end before today, whose data is incomplete. */
 import { DAY_MS } from "../frame/time.ts";
 
 export const WINDOW_KINDS = [

@@ -1,7 +1,4 @@
-/**
- * Checks a report before publication. It passes only if its rows are proven to be complete and
- * exact.
- */
+/** Checks a report before publication. It passes only if its rows are surely complete and exact. */
 import { Data, Effect, Schema } from "effect";
 import type { DcpExecutionResult } from "../../contract/execution.ts";
 import { issuePathsOf } from "./errors.ts";

@@ -40,9 +40,7 @@ export const Ga4ReportQuality = Schema.Struct({
 });
 export type Ga4ReportQuality = typeof Ga4ReportQuality.Type;
 
-/**
- * If the total changes between pages, or a row comes twice, the data has changed during reading.
- */
+/** If the total changes between pages, or a row comes twice, the data changed during reading. */
 export function isComplete(quality: Ga4ReportQuality, deliveredRowCount: number): boolean {
   const { reportedRowCounts, retrievedRowCount, duplicateRowCount } = quality;
   return (

@@ -96,7 +96,7 @@ export const executeReport = Effect.fnUntraced(function* (
 });
 
 /**
- * The token can have access to properties of other workspaces, so only the configured one is read.
+ * The token can have access to other workspaces' properties, so only the configured one is used.
  */
 const requireConfiguredProperty = Effect.fnUntraced(function* (
   input: ReportInput,

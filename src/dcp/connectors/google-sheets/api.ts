@@ -48,10 +48,7 @@ const Metadata = Schema.Struct({
   ),
   sheets: Schema.Array(Schema.Struct({ properties: Sheet })),
 });
-/**
- * Rows are not decoded cell by cell: a cell can hold any value, and copying millions of rows is
- * slow.
- */
+/** Rows are not decoded cell by cell, since a cell can hold anything, and copying them is slow. */
 const Row = Schema.declare((row): row is readonly unknown[] => Array.isArray(row), {
   identifier: "Row",
 });

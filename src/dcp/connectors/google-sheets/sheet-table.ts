@@ -108,8 +108,7 @@ function serialToDate(serial: number): string | null {
 function serialToTimestamp(serial: number, offsetAt: ZoneOffset): string | null {
   const wallClock = Math.round((SERIAL_DAY_0 + serial * DAY_MS) / 1_000) * 1_000;
   if (!isRepresentableDate(wallClock)) return null;
-  // The offset for the wall clock is only an estimate. It can be wrong close to a change of the
-  // offset.
+  // The inner offset is an estimate, which can be wrong close to a change of the offset.
   return isoTimestamp(wallClock - offsetAt(wallClock - offsetAt(wallClock)));
 }
 

@@ -14,10 +14,7 @@ import {
 export const API_VERSION = "2022-06-28";
 const API = "https://api.notion.com/v1";
 const PAGE_SIZE = 100;
-/**
- * Enough for 500,000 rows. A listing with more pages is assumed to be endless, and makes the run
- * fail.
- */
+/** Enough for 500,000 rows. A longer listing counts as endless, and makes the run fail. */
 const MAX_REQUESTS = 5_000;
 const SEARCH_SIZE = 25;
 const OTHER_SHAPE = "Notion API response did not match the expected shape.";

@@ -123,9 +123,7 @@ function fingerprintOf(
   return { keyParts: keyParts(parts), strength: "weak", observedAt: now.toISOString() };
 }
 
-/**
- * A property that is added during the run gets an unused name too, so it cannot overwrite a column.
- */
+/** A property added during the run gets an unused name too, so it cannot overwrite a column. */
 function layoutOf(database: Database) {
   const freeName = columnNamer();
   const names = new Map<string, string>();

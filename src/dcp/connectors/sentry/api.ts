@@ -121,8 +121,7 @@ const resolveSentryProjectId = Effect.fnUntraced(function* (
   if (/^\d*$/.test(project)) return project;
   let slugs: string[] = [];
   for (let page = 0; page < MAX_PROJECT_PAGES; page++) {
-    // Unlike the cursors of events, these consist of the page size, the page number, and 1 for
-    // backwards.
+    // Unlike the cursors of events, these are made of page size, page number, and 1 for backwards.
     const query = { per_page: PROJECTS_PER_PAGE, cursor: `${PROJECTS_PER_PAGE}:${page}:0` };
     const projects = yield* get("/projects/", query, Projects);
     const found = projects.find(({ slug }) => slug === project);

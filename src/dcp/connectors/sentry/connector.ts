@@ -1,6 +1,4 @@
-/**
- * The Sentry connector: reads an organisation's log entries and errors over a rolling time window.
- */
+/** The Sentry connector: reads an organisation's log entries and errors of the last days. */
 import { Context, Effect, Layer } from "effect";
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
 import { derivedSchema, valueAt } from "../frame/columns.ts";

@@ -25,10 +25,7 @@ import { stripeSources } from "./sources.ts";
 
 const API_VERSION = "2024-06-20";
 const TTL_SECONDS = 900;
-/**
- * The pacer keeps this part of the API key until the process ends. It is enough to distinguish
- * accounts.
- */
+/** The pacer remembers only the beginning of an API key, which is enough to tell accounts apart. */
 const KEY_PREFIX_LENGTH = 16;
 
 const HTTP_ERRORS: Readonly<Record<number, string>> = {

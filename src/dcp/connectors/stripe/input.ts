@@ -1,7 +1,4 @@
-/**
- * The input form of Stripe's sources: a range of creation times, which Stripe needs in Unix
- * seconds.
- */
+/** The input form of Stripe's sources: a range of creation times, converted to Unix seconds. */
 import { Data, Effect, Schema } from "effect";
 import {
   cappedMaxRows,

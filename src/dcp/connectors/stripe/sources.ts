@@ -1,7 +1,4 @@
-/**
- * Stripe's sources. The rows of two of them are embedded in other objects, such as an invoice's
- * lines.
- */
+/** Stripe's sources. Two of them read lists inside other objects, such as an invoice's lines. */
 import type { DcpSourceDocumentation } from "../../contract/source-definition.ts";
 import type { Column } from "../frame/columns.ts";
 import { count, documentation, formula, join, sum } from "../frame/documentation.ts";
@@ -27,9 +24,7 @@ export interface StripeChildren {
   readonly parentColumn: string;
   /** Whether a child's own value for its parent's id is used, if it has one. */
   readonly namesParent: boolean;
-  /**
-   * Where to read the rest of an incomplete embedded list. `segment` is the id encoded for a path.
-   */
+  /** Where to read the rest of an incomplete list. `segment` is the id encoded for a path. */
   readonly overflow: (parent: { readonly id: string; readonly segment: string }) => StripeList;
 }
 

@@ -1,6 +1,4 @@
-/**
- * The Zoho Desk connector: reads the tickets, contacts, agents and departments of an organisation.
- */
+/** The Zoho Desk connector: reads an organisation's tickets, contacts, agents and departments. */
 import { Context, Data, Effect, Layer, Schema } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { FreeRecord } from "../../contract/fields.ts";

@@ -1,6 +1,4 @@
-/**
- * Zoho Desk's sources and their columns. The key of a source is also the last part of its URL path.
- */
+/** Zoho Desk's sources and their columns. A source's key is also the last part of its URL path. */
 import {
   type CellType,
   type Column,

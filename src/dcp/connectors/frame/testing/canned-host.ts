@@ -1,6 +1,4 @@
-/**
- * A fake host for tests: runs a source like a real one, answers its requests, and skips its pauses.
- */
+/** A fake host for tests: runs a source like a real host, but answers requests and skips pauses. */
 import { Clock, Duration, Effect, Schema } from "effect";
 import { DcpExecutionResult } from "../../../contract/execution.ts";
 import type { DcpFetchJsonRequest, DcpHostCapabilities } from "../../../kit/host-capabilities.ts";
@@ -104,9 +102,7 @@ export function withoutPauses<Value, Failure>(
   return Effect.runPromise(Effect.withClock(operation, leapingClock()));
 }
 
-/**
- * A clock that starts at 0, and jumps to the end of the next pause as soon as nothing else runs.
- */
+/** A clock that starts at 0, and jumps to the end of the next pause when nothing else runs. */
 function leapingClock(): Clock.Clock {
   let nowMs = 0;
   const sleepers: Array<{ readonly wakesAtMs: number; readonly wake: () => void }> = [];
