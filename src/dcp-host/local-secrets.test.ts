@@ -39,7 +39,7 @@ const approve = (handle: string, name: string, changes: object = {}) =>
     ...changes,
   });
 
-it("lets no credential take another one's place, with long names and in one millisecond", () => {
+it("gives each secret its own handle, even with long names and within one millisecond", () => {
   const pluginId = "p".repeat(100);
   const handles = ["a", "b", "b"].map(
     (secretKey, index) => store(`value ${index}`, { pluginId, secretKey }).handle,
@@ -53,7 +53,7 @@ it("lets no credential take another one's place, with long names and in one mill
   expect(getDcpLocalSecretNamesForPlugin(pluginId, [])).toEqual([]);
 });
 
-it("keeps owner and approvals when the value changes, and only the newest secret counts", () => {
+it("keeps owner and approved hosts when a value changes, and uses only the newest secret", () => {
   const { handle } = store("first", { scopes: ["read"] });
   approve(handle, " API.Shop.test ");
   expect(store(" second ", { handle, pluginId: "other", scopes: [] })).toMatchObject({
@@ -82,11 +82,11 @@ it.each([
   "me@a.test",
   "*.test",
   "bücher.test",
-])("takes %j for no host", (name) =>
+])("does not accept %j as a host name", (name) =>
   expect(() => approve(store("x").handle, name)).toThrow("Enter a hostname"),
 );
 
-it("refuses what is incomplete or not authorised", () => {
+it("refuses incomplete secrets and unauthorised approvals", () => {
   expect(() => store(" ", { label: " " })).toThrow("Secret label is required");
   expect(() => store(" ")).toThrow("Secret value is required");
   expect(() => approve("gone", "a.test")).toThrow("no longer exists");
@@ -100,7 +100,7 @@ it("refuses what is incomplete or not authorised", () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
-it("loses nothing to a keyring that is locked or has another key", () => {
+it("loses no secrets when the keyring is locked or cannot decrypt them", () => {
   const { secretStorage } = desktop;
   const { handle } = store("precious");
   const bytes = readFileSync(join(folder, "secrets.json"));
@@ -115,7 +115,7 @@ it("loses nothing to a keyring that is locked or has another key", () => {
   expect(readFileSync(join(folder, `secrets.json.unreadable-${Date.now()}`))).toEqual(bytes);
 });
 
-it("reads the first version without its approvals, and drops a bad record alone", () => {
+it("reads a file of version 1 without its host approvals, and skips only invalid records", () => {
   const secret = { ...approve(store("x").handle, "a.test"), value: "x" };
   const text = JSON.stringify({ version: 1, secrets: [null, secret] });
   writeFileSync(join(folder, "secrets.json"), desktop.secretStorage.encrypt(text));

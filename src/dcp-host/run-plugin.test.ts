@@ -61,7 +61,7 @@ const runNode = (spec: object) =>
 const install = (files: object) =>
   writeTree(join(host.root, "registry/tickets"), { "manifest.json": sampleManifest, ...files });
 
-describe("a run", () => {
+describe("a plugin run", () => {
   const binding = {
     scopes: [],
     provider: "desktop_secure_storage",
@@ -90,7 +90,7 @@ describe("a run", () => {
     },
     { errorClass: "UnknownError", files: { "install-record.json": {} }, message: /is missing/ },
   ])(
-    "fails with its own message, and is logged as $errorClass",
+    "fails with a message that names the reason, and is logged as $errorClass",
     async ({ errorClass, files, message }) => {
       install(files);
       await expect(run("tickets", "open")).rejects.toThrow(message);
@@ -103,7 +103,7 @@ describe("a run", () => {
     },
   );
 
-  it("is not disturbed by a log that cannot be written", async () => {
+  it("succeeds even if the audit log cannot be written", async () => {
     writeTree(host.userData, { "dcp-audit-logs": "a file" });
     install({ "index.mjs": moduleReturning("return 1") });
     expect((await run("tickets", "open")).result).toMatchObject({ rows: [{ value: 1 }] });
@@ -118,7 +118,7 @@ describe("a local node", () => {
   } = sourceSpec("csv-file", "local");
 
   it.each([sourceSpec("csv-file", "local"), unnamed, { ...unnamed, connectorId: 5 }])(
-    "reads the attached file and no other: %j",
+    "reads the attached file and no other, for the spec %j",
     async (named) => {
       const storedPath = join(host.userData, PICKED_CSV_FOLDER, "a.csv");
       writeTree("/", { [storedPath]: "a;b\n0;\n", [join(host.home, "private.csv")]: "pin\n1234" });
@@ -154,7 +154,7 @@ describe("a local node", () => {
     },
   );
 
-  it("writes null for a column that a row lacks, whatever it is called", async () => {
+  it("writes null for a column that a row does not have, even if the column is called constructor", async () => {
     install({
       "index.mjs": moduleReturning("return 1").replace('name: "value"', 'name: "constructor"'),
     });

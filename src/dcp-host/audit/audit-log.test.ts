@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 
 describe("writing", () => {
-  it("keeps secrets, paths and unknown members out of a private file", () => {
+  it("writes a file that only the user can read, without secrets, paths and unknown fields", () => {
     recordDcpAuditEvent({
       eventType: "installed",
       password: "hunter2",
@@ -38,7 +38,7 @@ describe("writing", () => {
     { present: "2026-05-02", size: DCP_AUDIT_ROTATE_BYTES, written: "2026-05-02-000" },
     { present: "2026-05-01-004", size: 1, written: "2026-05-02-000" },
   ])(
-    "after $present with $size bytes and half a line: into $written",
+    "writes to audit-$written after audit-$present has $size bytes and half a line",
     async ({ present, size, written }) => {
       writeTree(folder, { [`audit-${present}.ndjson`]: "x".repeat(size) });
       recordDcpAuditEvent({ eventType: "installed" });
@@ -49,7 +49,7 @@ describe("writing", () => {
     },
   );
 
-  it("loses no other entry of a run with one that it cannot write", async () => {
+  it("writes a run's other entries when one of them cannot be written", async () => {
     const broken = {
       get eventType() {
         throw new Error("broken");
@@ -62,7 +62,7 @@ describe("writing", () => {
     expect(await loggedEvents()).toHaveLength(2);
   });
 
-  it("deletes the oldest file, and none of another name", () => {
+  it("deletes the oldest log file, and no files with other names", () => {
     const old = Array.from(
       { length: DCP_AUDIT_KEEP_FILES },
       (_, index) => `audit-2026-04-01-${100 + index}.ndjson`,
@@ -75,14 +75,17 @@ describe("writing", () => {
   it.each([
     { link: "dcp-audit-logs", reason: "must be a real directory" },
     { link: "dcp-audit-logs/any", reason: "symbolic link entries are not allowed" },
-  ])("stops at the link $link without failing its caller", async ({ link, reason }) => {
-    mkdirSync(join(host.userData, link, ".."), { recursive: true });
-    symlinkSync(host.home, join(host.userData, link));
-    recordDcpAuditEvent({ eventType: "installed" });
-    expect(host.printed).toHaveBeenCalledWith(expect.any(String), "DcpAuditPathBoundaryError");
-    expect(readdirSync(host.home)).toEqual([]);
-    await expect(readDcpAuditLog()).rejects.toThrow(reason);
-  });
+  ])(
+    "refuses the symlink $link, but does not make recording an event fail",
+    async ({ link, reason }) => {
+      mkdirSync(join(host.userData, link, ".."), { recursive: true });
+      symlinkSync(host.home, join(host.userData, link));
+      recordDcpAuditEvent({ eventType: "installed" });
+      expect(host.printed).toHaveBeenCalledWith(expect.any(String), "DcpAuditPathBoundaryError");
+      expect(readdirSync(host.home)).toEqual([]);
+      await expect(readDcpAuditLog()).rejects.toThrow(reason);
+    },
+  );
 });
 
 describe("reading", () => {
@@ -117,13 +120,13 @@ describe("reading", () => {
     { query: { pluginId: "a" }, found: [4] },
     { query: { eventTypes: ["permission_violation"] }, found: [1] },
     { query: { cursor: "unknown" }, found: [] },
-  ])("$query finds $found", async ({ query, found }) => {
+  ])("finds the entries of the seconds $found with the query $query", async ({ query, found }) => {
     const page = await readDcpAuditLog(query);
     expect([seconds(page), page.nextCursor]).toEqual([found, null]);
     expect(JSON.stringify(page)).not.toContain("hunter2");
   });
 
-  it("goes page by page, also from an entry without id and between two of one id", async () => {
+  it("continues after each page, even after an entry without id or between two with the same id", async () => {
     vi.setSystemTime(at(6));
     recordDcpAuditDiagnostics({ auditEvents: [{}, null, 5, {}] });
     const pages = [];

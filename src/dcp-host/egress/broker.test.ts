@@ -86,22 +86,25 @@ describe("the egress broker", () => {
     [{}, "http://b.test/", withHeader(), "Approval is required before key can be sent to b.test."],
     [{}, "http://b.test/KEY", inQuery, "Approval is required before key can be sent to b.test."],
     [{}, "http://KEY.b.test/", inQuery, "names a host that contains a secret"],
-  ])("with %j follows no redirect to %s: %#", async (network, target, rest, message) => {
-    const { send, reached, events } = await setUp(network);
-    await expect(send(`http://a.test/?to=${target}`, rest)).rejects.toThrow(message);
-    expect(reached).toEqual(["a.test"]);
-    expect(events).toHaveLength(1);
-    expect(JSON.stringify(events).toLowerCase()).not.toContain(SECRET.toLowerCase());
-  });
+  ])(
+    "with the network rules %j refuses a redirect to %s (case %#)",
+    async (network, target, rest, message) => {
+      const { send, reached, events } = await setUp(network);
+      await expect(send(`http://a.test/?to=${target}`, rest)).rejects.toThrow(message);
+      expect(reached).toEqual(["a.test"]);
+      expect(events).toHaveLength(1);
+      expect(JSON.stringify(events).toLowerCase()).not.toContain(SECRET.toLowerCase());
+    },
+  );
 
-  it("asks no name server about a host that it refuses anyway", async () => {
+  it("does no DNS lookup for a host that it refuses anyway", async () => {
     const { send, lookedUp } = await setUp({ level: "prompt", allowedHosts: ["*.a.test"] });
     await expect(send("http://data.b.test/")).rejects.toThrow("not in allowed list");
     await expect(send("http://data.a.test/")).rejects.toThrow("was not approved");
     expect(lookedUp).toEqual([]);
   });
 
-  it("follows the user's decision from one request to the next", async () => {
+  it("obeys a changed decision of the user from the next request on", async () => {
     const { send, stored, reached } = await setUp({ level: "prompt" });
     await expect(send("http://a.test/")).rejects.toThrow(
       "Permission prompt for network a.test was not approved",
@@ -120,7 +123,7 @@ describe("the egress broker", () => {
     expect(reached).toHaveLength(1);
   });
 
-  it("stores no more than 50 refusals of a run", async () => {
+  it("stores at most 50 refusals per run", async () => {
     const { send, stored } = await setUp({ level: "prompt" });
     for (let host = 0; host < 51; host++) {
       await expect(send(`http://h${host}.test/`)).rejects.toThrow("was not approved");
@@ -131,13 +134,13 @@ describe("the egress broker", () => {
   it.each([
     ["other", "Secret other is not available to this plugin execution."],
     ["empty", "Secret empty is not configured."],
-  ])("sends nothing without the secret %s", async (name, message) => {
+  ])("sends no request when it cannot use the secret %s", async (name, message) => {
     const { send, reached } = await setUp();
     await expect(send("http://a.test/", withHeader(name))).rejects.toThrow(message);
     expect(reached).toEqual([]);
   });
 
-  it("takes a secret out of the answer, also out of a later one", async () => {
+  it("redacts a secret in the response, and in the responses to later requests", async () => {
     let heard = "";
     const { send, events } = await setUp({}, (request, response) => {
       heard ||= String(request.headers["x-key"]);
@@ -158,7 +161,7 @@ describe("the egress broker", () => {
     });
   });
 
-  it("gives up after 20 requests", async () => {
+  it("stops following redirects after 20 requests", async () => {
     const { send, reached } = await setUp({}, (_, response) =>
       response.writeHead(307, { location: "/" }).end(),
     );
@@ -166,7 +169,7 @@ describe("the egress broker", () => {
     expect(reached).toHaveLength(20);
   });
 
-  it("bounds an answer, whether declared or packed", async () => {
+  it("refuses a response that is too large, by its declared length or after decompression", async () => {
     const { send } = await setUp({}, ({ url }, response) => {
       if (url === "/full") return response.end(Buffer.alloc(MAX_RESPONSE_BODY_BYTES));
       if (url === "/declared")
@@ -183,7 +186,7 @@ describe("the egress broker", () => {
     }
   });
 
-  it("reports a connection that fails at once, which ended the application", async () => {
+  it("reports a connection that fails immediately, instead of crashing the application", async () => {
     const url = new URL("https://a.test/");
     const noWayThere = {
       resolvedAddresses: ["255.255.255.255"],
@@ -194,7 +197,7 @@ describe("the egress broker", () => {
     ).rejects.toMatchObject({ cause: { syscall: "connect" } });
   });
 
-  it("ends the requests of an execution with it", async () => {
+  it("aborts the requests of an execution when it ends, and refuses further ones", async () => {
     const { send, unregister } = await setUp({}, () => unregister());
     await expect(send("http://a.test/")).rejects.toThrow("The request to a.test failed.");
     await expect(send("http://a.test/")).rejects.toThrow("The DCP egress execution is not active.");

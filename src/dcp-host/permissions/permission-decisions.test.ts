@@ -22,7 +22,7 @@ beforeEach(() => {
   folder = join(setUpTestPluginHost(createScriptedDesktop()).userData, "dcp-permissions");
 });
 
-it("holds one decision for a version, and knows since when it has been granted", () => {
+it("keeps one decision per plugin version, with the time at which the permission was granted", () => {
   const times = [grant, grant, revoke, grant].map((decide, time) => {
     vi.setSystemTime(time);
     return Date.parse(decide().grantedAt);
@@ -38,7 +38,7 @@ it("holds one decision for a version, and knows since when it has been granted",
   ]);
 });
 
-it("takes a run's decision only while the user has decided nothing since", () => {
+it("stores a run's decision only if the user has not decided in the meantime", () => {
   const refusal = buildRefusalDecision(key);
   const granted = grant();
   expect(store.recordDecisionIfUnchanged(refusal, undefined)).toBe(false);
@@ -49,7 +49,7 @@ it("takes a run's decision only while the user has decided nothing since", () =>
   expect(store.list()).toEqual([refusal]);
 });
 
-it("reads early records, skips a bad one, and puts aside a file that it cannot read", () => {
+it("reads records of the old format, skips invalid ones, and renames a file that it cannot read", () => {
   const early = { ...key, grantedBy: user, grantedAt: "then", updatedAt: "then" };
   writeTree(folder, { "decisions.json": { version: 1, decisions: [{}, early] } });
   expect(store.list()).toEqual([{ ...early, granted: true, decidedBy: user }]);

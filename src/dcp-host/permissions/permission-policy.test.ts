@@ -29,18 +29,21 @@ describe("the permission policy", () => {
     [{ allowedHosts: ["*.svc.test"] }, "svc.test", [], "Host svc.test not in allowed list"],
     [{ allowedHosts: ["ab*ba", "a.a"] }, "aba", [], "Host aba not in allowed list"],
     [{ allowedHosts: ["a*b*c"] }, "acbc", [], undefined],
-  ])("network %j, %s at %j: %s", (changes, host, addresses, reason) => {
-    const network = { ...LOOPBACK_NETWORK, ...(changes as object) };
-    const result = evaluateNetworkPermission(
-      { network, secrets },
-      TIER,
-      host,
-      "https:",
-      undefined,
-      addresses,
-    );
-    expect(result).toEqual({ allowed: reason === undefined, reason, requiresPrompt: false });
-  });
+  ])(
+    "checks the network rules %j for the host %s with the addresses %j: %s",
+    (changes, host, addresses, reason) => {
+      const network = { ...LOOPBACK_NETWORK, ...(changes as object) };
+      const result = evaluateNetworkPermission(
+        { network, secrets },
+        TIER,
+        host,
+        "https:",
+        undefined,
+        addresses,
+      );
+      expect(result).toEqual({ allowed: reason === undefined, reason, requiresPrompt: false });
+    },
+  );
 
   it.each([
     ["/etc/hosts", "read", "linux", "Access to system paths is blocked"],
@@ -48,7 +51,7 @@ describe("the permission policy", () => {
     ["/private/etc/hosts", "read", "darwin", "Access to system paths is blocked"],
     ["/private/etc/hosts", "read", "linux", undefined],
     ["/data/a", "write", "linux", "Write access not allowed"],
-  ] as const)("file %s, %s on %s: %s", (path, operation, platform, reason) => {
+  ] as const)("checks the path %s for %s access on %s: %s", (path, operation, platform, reason) => {
     const filesystem = {
       level: "allow",
       allowedPaths: ["*"],
@@ -75,7 +78,7 @@ describe("the permission policy", () => {
     [evaluateSubprocessPermission, "rm", "Command rm not in allowed list", false],
     [evaluateIpcPermission, "any", "No IPC permission declared in manifest", false],
   ])(
-    "the other kinds, and none for a first party: %#",
+    "checks environment variables, commands and IPC, but allows a first-party plugin all (case %#)",
     (evaluate, value, reason, requiresPrompt) => {
       expect(evaluate(others, TIER, value)).toEqual({
         allowed: reason === undefined,

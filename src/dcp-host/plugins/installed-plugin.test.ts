@@ -17,7 +17,7 @@ const binding = (key: string, required: boolean) => ({
   valuePolicy: "runtime_injection",
 });
 
-it("gives a run what the installation granted, or else what the manifest asks for", () => {
+it("runs a plugin with the permissions of its install record, or else of its manifest", () => {
   const { root } = setUpTestPluginHost(createScriptedDesktop());
   const secretBindings = [binding("stored", true), binding("key", true), binding("extra", false)];
   const trust = { ...sampleManifest.trust, permissions: { secrets: ["stored"] }, secretBindings };

@@ -45,14 +45,14 @@ it.each([
   { id: "../tickets", path: "drafts/tickets", refusal: "is not canonical" },
   { id: "..", path: "drafts/tickets", refusal: "is invalid" },
   { id: "other", path: "drafts/other", refusal: "does not match the requested plugin" },
-])("checks no $id at $path", async ({ id, path, refusal }) => {
+])("does not validate the plugin $id at $path", async ({ id, path, refusal }) => {
   const pluginPath = join(host.root, path);
   writeTree(pluginPath, files);
   await expect(validateDcpPlugin({ pluginId: id, pluginPath })).rejects.toThrow(refusal);
   expect(existsSync(join(host.root, "audit/events.ndjson"))).toBe(false);
 });
 
-it("neither builds nor checks a draft that is a link to an installed plugin", async () => {
+it("neither builds nor validates a draft that is a symlink to an installed plugin", async () => {
   const [pluginPath, target] = [
     join(host.root, "drafts/tickets"),
     join(host.root, "registry/tickets"),
@@ -65,7 +65,7 @@ it("neither builds nor checks a draft that is a link to an installed plugin", as
   expect(readdirSync(target)).toEqual(["manifest.json", "src", "tests"]);
 });
 
-it("finds a draft in a later workspace, and logs each failure with its class", async () => {
+it("finds a draft in the second workspace, and logs the error class of each failure", async () => {
   const pluginPath = join(host.secondRoot, "drafts/tickets");
   writeTree(pluginPath, files);
   await expect(uninstallDcpPlugin({ pluginId })).rejects.toThrow("not found in any workspace");
@@ -97,13 +97,13 @@ it("finds a draft in a later workspace, and logs each failure with its class", a
   ]);
 });
 
-it("deletes a draft whose manifest could never be entered in the index", async () => {
+it("deletes a draft whose broken manifest cannot be added to the index", async () => {
   writeTree(host.root, { "drafts/broken/manifest.json": { label: 5 } });
   await deleteDraftDcpPlugin({ pluginId: "broken" });
   expect(readdirSync(join(host.root, "drafts"))).toEqual([]);
 });
 
-it("takes no draft of which another workspace holds one too, as after copying a workspace", async () => {
+it("refuses to choose between drafts with the same id in two workspaces", async () => {
   const folders = [host.root, host.secondRoot].map((root) => join(root, "drafts/tickets"));
   for (const folder of folders) writeTree(folder, files);
   for (const act of [deleteDraftDcpPlugin, previewDcpPluginUpdate, installDcpPlugin]) {
@@ -120,7 +120,7 @@ it("takes no draft of which another workspace holds one too, as after copying a 
   expect(existsSync(folders[1]!)).toBe(false);
 });
 
-it("installs no draft behind an installed plugin of another workspace, which would go on to run", async () => {
+it("installs no draft while an earlier workspace has the same plugin, which would keep running", async () => {
   const installed = join(host.root, "registry/tickets");
   writeTree(installed, files);
   writeTree(join(host.secondRoot, "drafts/tickets"), files);

@@ -23,8 +23,8 @@ function link(path: string, target: string): void {
   symlinkSync(target, join(host.root, path));
 }
 
-describe("the list", () => {
-  it("always comes in its form, whatever is broken", async () => {
+describe("the plugin list", () => {
+  it("stays valid, and leaves out broken plugins and workspaces", async () => {
     writeTree(host.root, {
       "workspace.json": {
         plugins: {
@@ -53,7 +53,7 @@ describe("the list", () => {
     expect(list.installed).toMatchObject([{ pluginId: "csv-file", trustTier: "first_party" }]);
   });
 
-  it("tells of newer drafts and earlier versions, sorted for people", async () => {
+  it("shows available updates and earlier versions, sorted by label", async () => {
     const versions = [
       ["1", true],
       ["2", true],
@@ -84,7 +84,7 @@ describe("the list", () => {
     expect(installed[1]).toMatchObject({ enabled: false, indexed: true, rollbackTargets: ["1"] });
   });
 
-  it("restores the built-in plugin, but neither over another one nor through a link", async () => {
+  it("restores the built-in plugin, but overwrites no other plugin and follows no symlink", async () => {
     const folder = join(host.root, "registry/csv-file");
     const source = () => readFileSync(join(folder, "src/index.js"), "utf8");
     writeTree(folder, { "manifest.json": { origin: "customer_local" }, "src/index.js": "mine" });
@@ -102,8 +102,8 @@ describe("the list", () => {
   });
 });
 
-describe("a definition", () => {
-  it("shows the draft first, and of a large file its size", async () => {
+describe("a plugin's definition", () => {
+  it("comes from the draft rather than the installed plugin, with only the size of a large file", async () => {
     writeTree(host.root, {
       "registry/a/manifest.json": "installed",
       "drafts/a/manifest.json": "x".repeat(300_001),
@@ -116,7 +116,7 @@ describe("a definition", () => {
     ]);
   });
 
-  it("shows nothing through a linked file or folder", async () => {
+  it("contains nothing that is behind a symlink", async () => {
     link("drafts/file/src/index.ts", privateFile);
     link("drafts/folder", join(host.home, "private"));
     for (const pluginId of ["file", "folder"]) {

@@ -36,7 +36,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllEnvs());
 
 describe("plugin paths", () => {
-  it("searches root by root, drafts first", () => {
+  it("searches the workspaces in order, and in each one drafts before installed plugins", () => {
     expect(listDcpWorkspaceRoots("linux")).toEqual(
       ["linked", ".local/share/halvex/plugins", ".kelto/plugins", ".halvex/plugins"].map((path) =>
         join(home, path),
@@ -50,11 +50,11 @@ describe("plugin paths", () => {
     );
   });
 
-  it.each(["", "..", "../a", "a/"])("refuses the id %j", (pluginId) => {
+  it.each(["", "..", "../a", "a/"])("refuses the plugin id %j", (pluginId) => {
     expect(() => resolveDcpPluginPath(pluginId)).toThrow("Invalid DCP pluginId");
   });
 
-  it("takes a path in either form of a root, but none that leads out", () => {
+  it("accepts a path with or without resolved symlinks of the root, but none that leads outside", () => {
     expect(resolveDcpPluginPath("", join(home, "real/drafts/new"))).toBe(
       join(home, "real/drafts/new"),
     );
@@ -64,7 +64,7 @@ describe("plugin paths", () => {
     expect([`${root}/`, `${root}/drafts`].map(isDcpWorkspaceRoot)).toEqual([true, false]);
   });
 
-  it("knows the built-in plugin only in the first root", () => {
+  it("recognises the built-in plugin only in the first workspace", () => {
     const workspaceRoots = listDcpWorkspaceRoots("linux");
     const isBuiltIn = (candidate: string) =>
       isBuiltInFirstPartyPluginPath({
@@ -76,7 +76,7 @@ describe("plugin paths", () => {
   });
 });
 
-describe("a safe read", () => {
+describe("reading a plugin's file safely", () => {
   const read = (folder: string, relativePath: string) =>
     safeReadDcpPluginFileIfPresent({
       pluginPath: join(root, folder),
@@ -84,7 +84,7 @@ describe("a safe read", () => {
       allowedRoots: [root],
     });
 
-  it("gives the text, or nothing for what is missing", () => {
+  it("returns the text, or undefined if the file or folder is missing", () => {
     writeFileSync(join(root, "registry/a/file"), "text");
     expect([read("registry/a", "file"), read("registry/a", "gone"), read("gone", "file")]).toEqual([
       "text",
@@ -101,7 +101,7 @@ describe("a safe read", () => {
     ["registry/a", ".", "escaped its plugin directory"],
     ["registry/a", "pipe", "not a regular file"],
     ["registry/a/pipe", "file", "not a directory"],
-  ])("refuses %s, %s", (folder, relativePath, message) => {
+  ])("in the folder %s refuses the file %s", (folder, relativePath, message) => {
     execFileSync("mkfifo", [join(root, "registry/a/pipe")]);
     expect(() => read(folder, relativePath)).toThrow(message);
   });

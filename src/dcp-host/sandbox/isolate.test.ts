@@ -11,12 +11,15 @@ const run = (text: string, services: Record<string, Service> = {}) =>
   });
 
 describe("an isolate", () => {
-  it.each(["", "await ask('nothing');"])("ends when its plugin eats memory: %s", async (before) => {
-    const eater = `export default async (ask) => { ${before} const all = []; for (;;) all.push(Array(1e5).fill(1.5)); }`;
-    await expect(run(eater, { nothing: { answer() {} } })).rejects.toThrow(
-      "The plugin ran out of memory",
-    );
-  });
+  it.each(["", "await ask('nothing');"])(
+    "ends a plugin that uses too much memory, whose first statement is: %s",
+    async (before) => {
+      const eater = `export default async (ask) => { ${before} const all = []; for (;;) all.push(Array(1e5).fill(1.5)); }`;
+      await expect(run(eater, { nothing: { answer() {} } })).rejects.toThrow(
+        "The plugin ran out of memory",
+      );
+    },
+  );
 
   it.each([
     "new ArrayBuffer(64e6)",
@@ -24,14 +27,14 @@ describe("an isolate", () => {
     "new SharedArrayBuffer(0, { maxByteLength: 64e6 }).grow(64e6)",
     "new (new Uint8Array(1).buffer.constructor)(0, { maxByteLength: 64e6 }).resize(64e6)",
     "new (class extends ArrayBuffer {})(0, { maxByteLength: 64e6 }).resize(64e6)",
-  ])("gets no buffer beyond its limit: %s", async (buffer) => {
+  ])("allows no buffer beyond its memory limit: %s", async (buffer) => {
     expect(await run("export default () => new Uint8Array(new ArrayBuffer(8)).length")).toBe(8);
     await expect(run(`export default () => { ${buffer} }`)).rejects.toThrow(
       /allocation failed|incompatible receiver/,
     );
   });
 
-  it("ends the process that grows beyond 2 GB for it and 1 GB besides", async () => {
+  it("ends its process when that uses more than 2 GB per run plus 1 GB", async () => {
     const kill = vi.spyOn(process, "kill").mockReturnValue(true);
     const size = vi.spyOn(process.memoryUsage, "rss").mockReturnValue(3_072 * 2 ** 20);
     vi.spyOn(console, "error").mockReturnValue();
@@ -44,11 +47,11 @@ describe("an isolate", () => {
     await runUntil(() => kill.mock.calls.length > 0);
   });
 
-  it("refuses a file that could spell out too long a list", async () => {
+  it("refuses a source file so large that a list in it could crash the process", async () => {
     await expect(run(`[${",".repeat(2 ** 27)}]`)).rejects.toThrow("/plugin.mjs is too large");
   });
 
-  it("takes a thousand calls at once, and serves a few of them at a time", async () => {
+  it("accepts a thousand calls at once, but serves only a few of them at the same time", async () => {
     let [running, most] = [0, 0];
     const answer = async () => {
       most = Math.max(most, ++running);

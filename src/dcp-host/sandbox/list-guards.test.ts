@@ -2,7 +2,7 @@ import { runInNewContext } from "node:vm";
 import { describe, expect, it } from "vitest";
 import { guardLists } from "./list-guards.ts";
 
-describe("the guards of an engine whose lists hold 60 items", () => {
+describe("the list guards, with a limit of 60 items", () => {
   it.each([
     { code: `"x".repeat(n).split("")`, most: 60 },
     { code: `"x--".repeat(n).split("--")`, most: 60 },
@@ -15,7 +15,7 @@ describe("the guards of an engine whose lists hold 60 items", () => {
     { code: `/x/g[Symbol.match]({ toString: () => "x".repeat(n) })`, most: 60 },
     { code: `"".split.call(["x".repeat(n)], [])`, most: 60 },
     { code: `("".__proto__.indexOf = () => -1, ",".repeat(n).split(","))`, most: 60 },
-  ])("leave $code as it is up to n = $most", ({ code, most }) => {
+  ])("do not change the result of $code up to n = $most, and throw beyond", ({ code, most }) => {
     const run = (n: number, before = `(${guardLists.toString()})(60)`) =>
       runInNewContext(`"use strict"; ${before}; JSON.stringify(${code})`, { n });
     expect(run(most)).toBe(run(most, ""));

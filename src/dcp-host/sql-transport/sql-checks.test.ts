@@ -42,7 +42,7 @@ describe("the SQL checks", () => {
     ["trino", "select cast(a as varchar) from hive.s.t limit 5"],
     ["mssql", "select distinct top (:n) percent with ties [a b], [set] from [t] order by 1", ["n"]],
     ["mssql", "SELECT TOP 10 a FROM (SELECT TOP(2) a FROM t) x"],
-  ])("%s passes %s", async (engine, sql, names) => {
+  ])("for the engine %s accepts %s", async (engine, sql, names) => {
     expect(await refusalOf(engine, sql, names)).toBeUndefined();
   });
 
@@ -77,14 +77,14 @@ describe("the SQL checks", () => {
     ["postgres", nested("( ", 9), "nested too deeply"],
     ["trino", nested("(select ", 9), "nested too deeply"],
     ["mssql", nested("(", 51), "nested too deeply"],
-  ])("%s refuses %s", async (engine, sql, message, names) => {
+  ])("for the engine %s refuses %s", async (engine, sql, message, names) => {
     const printed = vi.spyOn(console, "error");
     onTestFinished(() => printed.mockRestore());
     expect(await refusalOf(engine, sql, names)).toContain(message);
     expect(printed).not.toHaveBeenCalled();
   });
 
-  it("refuses what costs too much to check, and still passes a long query", async () => {
+  it("refuses a query that takes too long to check, but accepts a long ordinary one", async () => {
     expect(await refusalOf("postgres", "select 1", [], async () => undefined)).toContain(
       "too complex",
     );
@@ -99,7 +99,7 @@ describe("the SQL checks", () => {
     ).toBeUndefined();
   });
 
-  it("lets nothing through that PostgreSQL runs as two statements", async () => {
+  it("accepts no text that PostgreSQL would run as two statements", async () => {
     const database = new PGlite();
     onTestFinished(() => database.close());
     const pieces = [

@@ -40,7 +40,7 @@ async function checks(options: { source?: object; fixture?: object }) {
 }
 
 describe("runAuthoredSourceFixture", () => {
-  it("passes a source that reads its recording as expected, whatever the order of members", async () => {
+  it("passes a source that reads its recording as expected, in any order of object members", async () => {
     const result = await runAuthoredSourceFixture({ source: apiSourceJson(), fixture });
     expect(result.diagnostics.map(({ checkId, status }) => [checkId, status])).toEqual([
       ["authored.normalize.orders", "passed"],

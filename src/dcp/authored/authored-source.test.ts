@@ -101,17 +101,20 @@ describe("paging", () => {
       more: (page: number) => ({ links: { next: page < 2 ? `orders?token=${page}` : null } }),
       queries: ["", "?token=1"],
     },
-  ])("$pagination.type asks for $queries", async ({ pagination, more, queries }) => {
-    answerPages(more);
-    const { rows, metadata } = await run({ pagination });
-    expect(asked).toEqual(queries.map((query) => `GET ${path}${query}`));
-    expect(rows.map(({ id }) => id)).toEqual(
-      queries.flatMap((_, page) => [1, 2, 3].map((row) => page * 3 + row)),
-    );
-    expect(metadata?.rowCount).toBe(rows.length);
-  });
+  ])(
+    "with the type $pagination.type requests the pages $queries",
+    async ({ pagination, more, queries }) => {
+      answerPages(more);
+      const { rows, metadata } = await run({ pagination });
+      expect(asked).toEqual(queries.map((query) => `GET ${path}${query}`));
+      expect(rows.map(({ id }) => id)).toEqual(
+        queries.flatMap((_, page) => [1, 2, 3].map((row) => page * 3 + row)),
+      );
+      expect(metadata?.rowCount).toBe(rows.length);
+    },
+  );
 
-  it("ends at the row limit, with the cursor of the page that was read last", async () => {
+  it("stops at the row limit, and returns the cursor of the last page that it read", async () => {
     answerPages((page) => ({ next: `c${page}` }));
     const { rows, metadata } = await run(
       {
@@ -142,7 +145,7 @@ describe("requests", () => {
     },
   });
 
-  it("merges the declared query into that of the URL, and sends a typed body", async () => {
+  it("merge the query parameters of the specification into the URL, and keep the types in the body", async () => {
     answerPages(() => ({}));
     const body = { shop: "{{input.shop}}", size: "{{input.size}}" };
     const fields = [
@@ -160,7 +163,7 @@ describe("requests", () => {
   });
 
   it.each(["../admin", "..", "%2e%2e/admin", "x/..\\../admin", ".\n./admin"])(
-    "does not follow the input %j out of the fixed path",
+    "refuse the input %j, which would leave the fixed part of the path",
     async (shop) => {
       answerPages(() => ({}));
       await expect(run(request({}), { input: { shop } })).rejects.toThrow(
@@ -170,7 +173,7 @@ describe("requests", () => {
     },
   );
 
-  it("keeps secrets out of errors, in whichever form the URL holds them", async () => {
+  it("keep secrets in the URL out of error messages, whether encoded or not", async () => {
     answer = (_, response) => response.writeHead(403).end("{}");
     const values: Record<string, string> = { key: "a/b c", part: "a" };
     const failed = run(
@@ -189,7 +192,7 @@ describe("requests", () => {
     expect(error.message).not.toMatch(/b c|b%20c/);
   });
 
-  it("asks for nothing when a secret is missing", async () => {
+  it("are not sent if a secret is missing", async () => {
     await expect(run({ auth: { secretKeys: ["key"] } })).rejects.toThrow("Missing DCP secret: key");
     expect(asked).toEqual([]);
   });
@@ -202,7 +205,7 @@ describe("answers", () => {
   ];
   const error = { errorPath: "errors", errorMessagePath: "errors.0.message" };
 
-  it("projects rows, and takes an answer without a body for a failure of its rows path", async () => {
+  it("are reduced to the declared fields, and cause an error if they have no body", async () => {
     answer = (_, response) => response.end('{"data":[{"id":1,"to":[{"city":"Rome"}]},{"id":2}]}');
     const { rows, schema } = await run({ response: { rowsPath: "$.data", fields } });
     expect(rows).toEqual([
@@ -221,14 +224,14 @@ describe("answers", () => {
     ['{"errors":0}', "Source response reported an error: 0"],
     ['{"errors":false,"data":[1]}', "Response row 0 is not an object"],
     ['{"errors":null}', "Response rowsPath data did not resolve to an array"],
-  ])("%s fails", async (body, message) => {
+  ])("cause an error if they are %s", async (body, message) => {
     answer = (_, response) => response.end(body);
     await expect(run({ response: { rowsPath: "data", ...error } })).rejects.toThrow(message);
   });
 });
 
 describe("freshness", () => {
-  it("is probed once for a fingerprint and the execution that follows it", async () => {
+  it("is requested only once for a fingerprint and the execution that follows it", async () => {
     answer = (_, response) => response.setHeader("X-Version", "v7").end('{"data":[]}');
     const connector = connect({ freshness: { type: "object_version", header: "X-Version" } });
     const input = connector.normalizeInput({ shop: "north" });
@@ -245,14 +248,14 @@ describe("freshness", () => {
     expect(asked.slice(2)).toEqual([`HEAD ${path}`, `GET ${path}`]);
   });
 
-  it("fails without the header", async () => {
+  it("causes an error if the answer does not have the expected header", async () => {
     answer = (_, response) => response.end();
     await expect(run({ freshness: { type: "etag" } })).rejects.toThrow(
       "Freshness response did not include etag",
     );
   });
 
-  it("leaves out key parts that an absent input makes empty", async () => {
+  it("ignores key parts that are empty because an input is missing", async () => {
     answerPages(() => ({}));
     const keyParts = ["{{input.region}}", "shop={{input.shop}}{{secret.key}}"];
     const { fingerprint } = await run({ freshness: { type: "weak", keyParts } });

@@ -23,7 +23,7 @@ function transport(answer: object = {}) {
 }
 
 describe("input", () => {
-  it("is SQL and named parameters, and nothing else", () => {
+  it("consists of SQL and named parameters only", () => {
     const connector = connect();
     const input = connector.normalizeInput({
       sql: " select :B, :a ",
@@ -51,7 +51,7 @@ describe("input", () => {
       { sql: "select 1", parameters: { a: [[1]] } },
       "SQL parameter a has an unsupported value type",
     ],
-  ])("%j is refused", (input, message) => {
+  ])("is refused if it is %j", (input, message) => {
     expect(() => connect().normalizeInput(input)).toThrow(message);
   });
 });
@@ -60,7 +60,7 @@ describe("execute", () => {
   const input = { sql: "select 1", parameters: {} };
   const rows = [{ a: 1 }, { a: 2 }, { a: 3 }];
 
-  it("asks for no more rows than the source allows, and tells when there were more", async () => {
+  it("requests no more rows than the source allows, and reports whether there were more", async () => {
     const { asked, context } = transport({
       rows,
       fields: [{ name: "a", nativeType: "int4", type: "integer" }],
@@ -82,14 +82,14 @@ describe("execute", () => {
     expect(result.metadata?.diagnostics).toMatchObject({ truncated: true });
   });
 
-  it("tells when the host cut the rows", async () => {
+  it("reports that the host has truncated the rows", async () => {
     const cut = { code: "DcpLocalSqlRowsTruncated", message: "Cut", severity: "warning" };
     const { context } = transport({ diagnostics: [cut] });
     const { metadata } = await connect().execute(input, context);
     expect(metadata?.diagnostics).toMatchObject({ truncated: true, transportDiagnostics: [cut] });
   });
 
-  it("fails with what the endpoint says, unless there is a result all the same", async () => {
+  it("fails with the endpoint's error message, unless the answer also contains a result", async () => {
     const error = { code: "42703", message: 'column "totl" does not exist', severity: "error" };
     const failed = transport({ diagnostics: [error] }).context;
     const connector = connect({ fingerprint: { type: "snapshot" } });
@@ -119,29 +119,32 @@ describe("execute", () => {
       "watermark:v1",
       "select max(day)",
     ],
-  ])("measures %j before the query, once", async (fingerprint, strength, keyPart, sql) => {
-    const { asked, context } = transport({ fingerprintValue: "v1" });
-    const connector = connect({ fingerprint });
-    await connector.fingerprint(input, context);
-    const result = await connector.execute(input, context);
-    expect(asked.map((request) => [request.operation, request.sql])).toEqual([
-      ["fingerprint", sql],
-      ["execute", "select 1"],
-    ]);
-    expect(result.fingerprint).toMatchObject({ strength });
-    expect(result.fingerprint.keyParts).toEqual([
-      "engine:postgres",
-      "policy:lake",
-      "source:sales",
-      'query:{"parameters":{},"sql":"select 1"}',
-      keyPart,
-    ]);
-    await expect(connector.fingerprint(input, transport().context)).rejects.toThrow(
-      `Local SQL policy lake did not return a ${fingerprint.type} fingerprint`,
-    );
-  });
+  ])(
+    "requests the fingerprint %j once, before the query",
+    async (fingerprint, strength, keyPart, sql) => {
+      const { asked, context } = transport({ fingerprintValue: "v1" });
+      const connector = connect({ fingerprint });
+      await connector.fingerprint(input, context);
+      const result = await connector.execute(input, context);
+      expect(asked.map((request) => [request.operation, request.sql])).toEqual([
+        ["fingerprint", sql],
+        ["execute", "select 1"],
+      ]);
+      expect(result.fingerprint).toMatchObject({ strength });
+      expect(result.fingerprint.keyParts).toEqual([
+        "engine:postgres",
+        "policy:lake",
+        "source:sales",
+        'query:{"parameters":{},"sql":"select 1"}',
+        keyPart,
+      ]);
+      await expect(connector.fingerprint(input, transport().context)).rejects.toThrow(
+        `Local SQL policy lake did not return a ${fingerprint.type} fingerprint`,
+      );
+    },
+  );
 
-  it("needs the host's transport", async () => {
+  it("fails without the host's SQL transport", async () => {
     await expect(connect().execute(input, { now })).rejects.toThrow(
       "Known SQL source requires the host-owned local SQL transport capability; cloud execution is unavailable",
     );
@@ -180,7 +183,7 @@ describe("runKnownSqlFixture", () => {
   };
   const source = sqlSource({ fingerprint: { type: "snapshot" } });
 
-  it("checks what the source made of the recorded answers", async () => {
+  it("compares the source's results with the expected ones", async () => {
     const recorded = await runKnownSqlFixture({ source, fixture });
     expect(recorded.diagnostics.map(({ status }) => status)).toEqual(Array(4).fill("passed"));
 
@@ -213,7 +216,7 @@ describe("runKnownSqlFixture", () => {
     ],
     [{ exchanges: [exchange("fingerprint")] as const }, "Unexpected local SQL transport request 2"],
     [{ now: "yesterday" }, "Known-SQL fixture now must be an ISO timestamp"],
-  ])("%# a recording that cannot be replayed fails", async (members, message) => {
+  ])("fails for a recording that cannot be replayed (case %#)", async (members, message) => {
     await expect(
       runKnownSqlFixture({ source, fixture: { ...fixture, ...members } }),
     ).rejects.toThrow(message);

@@ -21,7 +21,7 @@ async function bundle(pluginText: string): Promise<string> {
 
 const modulePath = (name: string) => fileURLToPath(new URL(name, import.meta.url));
 
-it("an API source runs where nothing of Node exists", async () => {
+it("an API source runs without Node.js", async () => {
   const plugin = await bundle(`
     import { createAuthoredSourceConnector, decodeAuthoredSourceSpec } from "@halvex/dcp/authored-sources";
     const source = decodeAuthoredSourceSpec({
@@ -64,7 +64,7 @@ it("an API source runs where nothing of Node exists", async () => {
   });
 });
 
-it("a Known-SQL source runs where nothing of Node exists", async () => {
+it("a Known-SQL source runs without Node.js", async () => {
   const plugin = await bundle(`
     import { createKnownSqlSourceConnector, decodeKnownSqlSourceSpec } from "@halvex/dcp/authored-sql-sources";
     const source = decodeKnownSqlSourceSpec({
@@ -91,7 +91,7 @@ it("a Known-SQL source runs where nothing of Node exists", async () => {
   expect(run).toEqual([{ sql: "select 1", limit: 10 }]);
 });
 
-it("records and kit load where nothing of Node exists, the kit's own fetch apart", async () => {
+it("the contract and the kit load without Node.js, except for the kit's own fetch", async () => {
   const modules = globSync(["../contract/*.ts", "../kit/*.ts"], { cwd: import.meta.dirname })
     .filter((path) => !path.endsWith(".test.ts") && !path.endsWith("fetch-json.ts"))
     .map((path) => `export * from "${path}";`);
@@ -103,7 +103,7 @@ it("records and kit load where nothing of Node exists, the kit's own fetch apart
   expect(used).toEqual(["fixture://a", 4, '{"a":2,"b":1}']);
 });
 
-it("a plugin that decodes no specification does not carry the schema library", async () => {
+it("a plugin that decodes no specification does not contain the schema library", async () => {
   const runtime = '"@halvex/dcp/authored-sources"';
   const connector = await bundle(`export { createAuthoredSourceConnector } from ${runtime};`);
   const decoder = await bundle(`export { decodeAuthoredSourceSpec } from ${runtime};`);

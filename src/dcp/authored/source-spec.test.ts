@@ -33,7 +33,7 @@ it.each<[broken: () => unknown, message: string]>([
     () => sqlSource({ fingerprint: { type: "watermark", sql: "select '${day}'", parameters: {} } }),
     "Watermark SQL must use named parameters, not template interpolation",
   ],
-])("%# a broken specification is refused with the rule", (broken, message) => {
+])("refuses an invalid specification, and names the violated rule (case %#)", (broken, message) => {
   expect(broken).toThrow(message);
 });
 
@@ -41,7 +41,7 @@ it.each([
   [() => apiSource({ label: "" }), "label"],
   [() => sqlSource({ label: "" }), "label"],
   [() => apiSource({ pagination: { type: "cursor", maxPages: 0 } }), "requestParameter"],
-])("a decode error is short, and names the field: %#", (broken, field) => {
+])("shows a short decode error that names the field (case %#)", (broken, field) => {
   expect(broken).toThrow(`["${field}"]`);
   expect(broken).toThrow(/^[^]{1,700}$/);
 });

@@ -14,12 +14,12 @@ describe("renderAuthoredTemplate", () => {
     ["{{input.tags}} {{input.filter}}", "x,,2.5 [object Object]"],
     ["[{{input.missing}}{{input.constructor}}]", "[]"],
     ["{{ input.id }} {{other.id}}", "{{ input.id }} {{other.id}}"],
-  ])("%s", (template, text) => {
+  ])("renders %s", (template, text) => {
     expect(renderAuthoredTemplate(template, scopes)).toBe(text);
   });
 });
 
-it("a body keeps the types of lone placeholders and leaves out what is absent", () => {
+it("a body keeps the type of a value that replaces a whole string, and leaves out missing values", () => {
   const template = {
     id: "{{input.id}}",
     text: "id={{input.id}}",

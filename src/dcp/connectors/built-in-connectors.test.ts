@@ -42,7 +42,7 @@ const sources = all.flatMap((connector) =>
   }),
 );
 
-it("lists twelve connectors with 45 sources in a fixed order, and finds them by id", () => {
+it("the registry lists twelve connectors with 45 sources in a fixed order, and finds them by id", () => {
   expect(Object.keys(table)).toEqual(Object.keys(SAMPLES));
   expect([...byId.values()]).toEqual(all);
   expect(sources).toHaveLength(45);
@@ -53,7 +53,7 @@ it("lists twelve connectors with 45 sources in a fixed order, and finds them by 
 describe.each(sources)(
   "$name",
   ({ id, connector, definition, input, answer, runWith, run, failure }) => {
-    it("runs in a host that knows only the registry", async () => {
+    it("returns rows that match its schema, without a secret in its fingerprint", async () => {
       const decoded = Schema.decodeUnknownSync(connector.inputSchemas[definition.inputSchemaKey]!)(
         input,
       );
@@ -69,7 +69,7 @@ describe.each(sources)(
       expect(content + fingerprint.keyParts.join()).not.toContain(SECRET);
     });
 
-    it("fails as a whole when the vendor answers something else", async () => {
+    it("fails when the vendor's answer has an unexpected form", async () => {
       expect(await failure(runWith(() => "<html>"))).toMatchObject({
         _tag: "DcpSourceError",
         phase: "execute",
@@ -83,7 +83,7 @@ describe.each(sources)(
 describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))(
   "the credentials of $name",
   ({ id, connector, runWith, failure }) => {
-    it("are missed before any request", async () => {
+    it("are required before any request is sent", async () => {
       const { message } = await failure({ ...runWith(() => new Error("asked")), settings: null });
       expect(message).toMatch(
         id === "google-analytics"
@@ -92,7 +92,7 @@ describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))
       );
     });
 
-    it("are not quoted from a refusal, and stand in no span", async () => {
+    it("are redacted in error messages, and do not appear in spans", async () => {
       const refused = runWith(() => new Error(`No such key: ${SECRET}`));
       const { error, spans } = await traced(runSource(connector, refused));
       expect(error.message).toBe("No such key: [REDACTED]");
@@ -102,7 +102,7 @@ describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))
 );
 
 it.each(["confluence", "fireflies", "hubspot", "kalshi", "sentry", "stripe", "zoho-desk"])(
-  "%s takes null for a field that is not given, and knows no inherited source",
+  "%s treats null like a missing field, and finds no source called constructor",
   async (id) => {
     const { connector, definition, answer, run, failure } = sources.find(
       (source) => source.id === id,
@@ -148,7 +148,7 @@ describe.each([
     baseUrl: `${url}//`,
   });
 
-  it("reads its pages", async () => {
+  it("reads all pages with its credentials", async () => {
     const seen: unknown[] = [];
     const { url } = await loopbackServer((request, response) =>
       response.end(JSON.stringify(page(seen.push(request.headers.authorization) - 1))),
@@ -160,7 +160,7 @@ describe.each([
     expect(seen).toEqual([authorization, authorization]);
   });
 
-  it("hands on the refusal of a later page, and no span learns the secret", async () => {
+  it("reports the error of a later page, and keeps the secret out of all spans", async () => {
     let requests = 0;
     const { url } = await loopbackServer((request, response) =>
       requests++ === 0
@@ -188,7 +188,7 @@ it.each<[string, RequestListener]>([
     (_, response) => response.writeHead(500).end(SECRET.padStart(2_002, "x")),
   ],
   ["bytes that are no HTTP", ({ socket }) => socket.end(`Unknown ${SECRET}\r\n\r\n`)],
-])("keeps a token out of the failure and the spans when it comes back in %s", async (_, vendor) => {
+])("keeps a token that comes back in %s out of errors and spans", async (_, vendor) => {
   const settings = { ...SETTINGS, baseUrl: (await loopbackServer(vendor)).url };
   const { error, spans } = await traced(runSource(table.sentry!, { source: "logs", settings }));
   expect(inspect(error, { depth: null, customInspect: false }) + spans).not.toContain(
@@ -196,7 +196,7 @@ it.each<[string, RequestListener]>([
   );
 });
 
-it("keeps a token that cannot be sent out of the failure and the spans", async () => {
+it("keeps a token that is no valid header value out of errors and spans", async () => {
   const settings = {
     ...SETTINGS,
     baseUrl: "http://127.0.0.1:9",
@@ -226,25 +226,31 @@ it.each([
     input: { seriesTicker: "%2e%2e", marketTicker: "a#b" },
     path: "/trade-api/v2/series/%252e%252e/markets/a%23b/candlesticks",
   },
-])("a text from outside stays one segment of $id's path", async ({ id, path, ...run }) => {
-  const { requests } = await cannedHost(table[id]!).run({ ...run, answer: SAMPLES[id]!.answer });
-  expect(requests[0]?.path).toBe(path);
-});
+])(
+  "encodes an identifier in a URL of $id as a single path segment",
+  async ({ id, path, ...run }) => {
+    const { requests } = await cannedHost(table[id]!).run({ ...run, answer: SAMPLES[id]!.answer });
+    expect(requests[0]?.path).toBe(path);
+  },
+);
 
-it.each([".", "..", "\ud800"])("refuses %j as a segment of a path", async (databaseId) => {
-  const { cause } = await cannedHost(table.notion!).failure({
-    source: "database",
-    input: { databaseId },
-    answer: () => ({}),
-  });
-  expect(cause).toMatchObject({
-    _tag: "NotionError",
-    message: `"${databaseId}" is not a valid identifier.`,
-  });
-});
+it.each([".", "..", "\ud800"])(
+  "refuses the identifier %j, which cannot be a path segment",
+  async (databaseId) => {
+    const { cause } = await cannedHost(table.notion!).failure({
+      source: "database",
+      input: { databaseId },
+      answer: () => ({}),
+    });
+    expect(cause).toMatchObject({
+      _tag: "NotionError",
+      message: `"${databaseId}" is not a valid identifier.`,
+    });
+  },
+);
 
 it.each(["filter", "databaseId"])(
-  "reports what a deep %s would throw as a failure too",
+  "reports an ordinary error when the field %s is nested too deeply",
   async (field) => {
     const deep = JSON.parse(`${'{"and":'.repeat(20_000)}1${"}".repeat(20_000)}`);
     const { _tag } = await cannedHost(table.notion!).failure({

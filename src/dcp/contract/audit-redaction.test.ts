@@ -20,12 +20,12 @@ describe("redactAuditText", () => {
     [digest, digest],
     ["a".repeat(24), "<redacted:encoded>"],
     ["a".repeat(23), "a".repeat(23)],
-  ])("%s", (text, redacted) => {
+  ])("redacts %s", (text, redacted) => {
     expect(redactAuditText(text)).toBe(redacted);
   });
 });
 
-it("an audit event keeps only what it may tell, in one order", () => {
+it("an audit event keeps only allowed fields, redacted and in a fixed order", () => {
   const long = "some_field_name_of_a_plugin";
   const event = sanitizeAuditEvent({
     reason: `Denied for /home/anna/x`,

@@ -11,17 +11,17 @@ describe("canonical JSON", () => {
     ],
     [[1, undefined, 2], "[1,,2]"],
     [{ a: undefined, b: 'a "quoted" text' }, '{"a":undefined,"b":"a \\"quoted\\" text"}'],
-  ])("writes %j", (value, text) => {
+  ])("writes %j in its canonical form", (value, text) => {
     expect(canonicalJson(value)).toBe(text);
   });
 
-  it("writes null for whatever is absent in a preview", () => {
+  it("writes missing values as null in the text for preview tokens", () => {
     expect(canonicalPreviewJson({ b: undefined, a: [undefined, 1] })).toBe(
       '{"a":[null,1],"b":null}',
     );
   });
 
-  it("does not depend on the order of insertion, even where names collate as equal", () => {
+  it("does not depend on the order of members, even if the collator treats two names as equal", () => {
     const names = ["a", "a\u200b", "\u00e9", "e\u0301"];
     const inOrder = (sorted: string[]) => Object.fromEntries(sorted.map((name) => [name, 1]));
     expect(canonicalJson(inOrder(names))).toBe(canonicalJson(inOrder(names.toReversed())));

@@ -84,7 +84,7 @@ describe("records", () => {
       DcpPluginManifest,
       withSource({ capabilities: { outputType: "tabular", queryModel: "mixed" } }),
     ],
-  ])("%# decodes as it is, without members that are not declared", (schema, value) => {
+  ])("are decoded unchanged if valid, without undeclared members (case %#)", (schema, value) => {
     expect(Schema.decodeUnknownSync(schema)({ ...(value as object), extra: 1 })).toStrictEqual(
       value,
     );
@@ -178,17 +178,20 @@ describe("records", () => {
       "trust.secretBindings.0",
       "desktop_secure_storage bindings must use desktop_local_only visibility",
     ],
-  ])("%# is refused with the place and the rule", (schema, value, path, message) => {
-    const decoded = Schema.decodeUnknownEither(schema)(value);
-    const issues = ParseResult.ArrayFormatter.formatErrorSync(
-      Either.getOrThrow(Either.flip(decoded)),
-    );
-    expect(issues).toHaveLength(1);
-    expect(issues[0]?.path.join(".")).toBe(path);
-    expect(issues[0]?.message).toContain(message);
-  });
+  ])(
+    "are refused if invalid, with the field and the violated rule (case %#)",
+    (schema, value, path, message) => {
+      const decoded = Schema.decodeUnknownEither(schema)(value);
+      const issues = ParseResult.ArrayFormatter.formatErrorSync(
+        Either.getOrThrow(Either.flip(decoded)),
+      );
+      expect(issues).toHaveLength(1);
+      expect(issues[0]?.path.join(".")).toBe(path);
+      expect(issues[0]?.message).toContain(message);
+    },
+  );
 
-  it("names a record in its error instead of printing its type", () => {
+  it("appear in errors by their name, not with their whole type", () => {
     const decode = () => Schema.decodeUnknownSync(DcpPluginManifest)({ ...manifest, runner: {} });
     expect(decode).toThrow(/^DcpPluginManifest\n/);
   });

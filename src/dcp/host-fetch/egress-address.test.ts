@@ -61,7 +61,7 @@ describe("checkEgressAddress", () => {
     "::12345",
     "::1.2.3",
     "example.com",
-  ])("takes %j for no address", (address) => {
+  ])("rejects %j as an invalid address", (address) => {
     expect(checkEgressAddress(address)).toEqual({ allowed: false, reason: "InvalidAddress" });
   });
 });
@@ -72,6 +72,6 @@ it.each([
   ["0:0:0:0:0:ffff:0:1", "0.0.0.1"],
   ["[2001:DB8::1%eth0]", "2001:DB8::1"],
   ["shop.test", "shop.test"],
-])("unmaps %s to %s", (address, unmapped) => {
+])("reduces the address %s to %s", (address, unmapped) => {
   expect(unmapIpv4MappedAddress(address)).toBe(unmapped);
 });

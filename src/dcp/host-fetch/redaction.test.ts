@@ -49,12 +49,12 @@ describe("redactSecretValues", () => {
     ["escaped, in escaped base64", escaped(base64(`>>>???${encodeURI(secret)}`))],
     ["in capitals, and escaped", encodeURIComponent(encodeURIComponent(secret)).toUpperCase()],
     ["in lines of base64", base64(`key: ${secret}`).replace(/.{8}/g, "$&\r\n")],
-  ])("gives nothing of a text that holds a secret %s", (_, form) => {
+  ])("redacts the whole text if it contains a secret %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("[REDACTED]");
   });
 
   it.each(["a", "ab", "abc"])(
-    "finds a secret in the base64 of a text that begins with %s",
+    "finds a secret in the base64 of a text that starts with %s",
     (start) => {
       expect(redactSecretValues(base64(`${start}${secret}&more`), [secret])).toMatch(
         /^.{4}\[REDACTED\].{8,12}$/,
@@ -86,13 +86,13 @@ describe("redactSecretValues", () => {
     },
     { text: "YSBzYWZlIGFiYyB0ZXh0", values: ["abc", secret], redacted: "YSBzYWZlIGFiYyB0ZXh0" },
     { text: "a: b", values: ["", ""], redacted: "a: b" },
-  ])("turns $text without $values into $redacted", ({ text, values, redacted }) => {
+  ])("redacts $values in $text, which gives $redacted", ({ text, values, redacted }) => {
     expect(redactSecretValues(text, values)).toBe(redacted);
   });
 });
 
 describe("redactSecretsDeep", () => {
-  it("copies any shape without the secrets in it", () => {
+  it("copies a value of any structure without its secrets", () => {
     const shared = { note: `by ${secret}` };
     const value: Record<string, unknown> = { list: [shared, shared, 1, null], [secret]: true };
     value["self"] = value;
@@ -106,7 +106,7 @@ describe("redactSecretsDeep", () => {
     expect(shared.note).toContain(secret);
   });
 
-  it("keeps the type of a failure, but no secret in its message, stack or causes", () => {
+  it("keeps the type of an error, but redacts its message, stack and causes", () => {
     class Refused extends Data.TaggedError("Refused")<{ message: string; cause: unknown }> {}
     const failure = new Refused({ message: `No ${secret}`, cause: new TypeError(secret) });
     const copy = redactSecretsDeep(failure, [secret]) as Refused;
@@ -127,7 +127,7 @@ describe("redactSecretsDeep", () => {
   });
 });
 
-it("finds the secrets that a redirect carries", () => {
+it("finds the secrets in the URL of a redirect", () => {
   const names = ["user", "password", "other"];
   const references = names.map((name): DcpSecretReference => ({
     _tag: "DcpSecretReference",

@@ -30,7 +30,7 @@ const render = (members: object) =>
   renderHostFetchRequest(request(members), new URL("https://shop.test/a?x=1"), values);
 
 describe("renderHostFetchRequest", () => {
-  it("puts secrets into query, headers and body", () => {
+  it("inserts secrets into query, headers and body", () => {
     const rendered = render({
       query: [{ name: "k", value: template(text("id-"), secret("key")) }],
       headers: [
@@ -54,7 +54,7 @@ describe("renderHostFetchRequest", () => {
     });
   });
 
-  it("leaves a declared content type alone, and the types of JSON fields", () => {
+  it("keeps a declared content type, and the types of JSON fields", () => {
     const rendered = render({
       headers: [
         { _tag: "TemplateHeader", name: "Content-Type", value: template(text("application/x")) },
@@ -99,7 +99,7 @@ describe("renderHostFetchRequest", () => {
       "InvalidRequest",
       "Credentials in request URLs are not allowed.",
     ],
-  ])("%# is refused", (refused, reason, message) => {
+  ])("refuses an invalid request, and says why (case %#)", (refused, reason, message) => {
     expect(refused).toThrow(
       expect.objectContaining({ _tag: "DcpHostFetchRejectedError", reason, message }),
     );
@@ -142,21 +142,27 @@ describe("redirects", () => {
     { status: 304, location: "/c", next: undefined },
     { status: 302, location: undefined, redirect: "error", next: undefined },
     { status: 302, location: "/c", redirect: "manual", next: undefined },
-  ])("$status to $location leads to $next", ({ status, location, redirect, next }) => {
-    const asked = request(redirect ? { redirect } : {});
-    expect(resolveHostFetchRedirect(response(status, location), asked)?.href).toBe(next);
-  });
+  ])(
+    "with the status $status and the location $location lead to $next",
+    ({ status, location, redirect, next }) => {
+      const asked = request(redirect ? { redirect } : {});
+      expect(resolveHostFetchRedirect(response(status, location), asked)?.href).toBe(next);
+    },
+  );
 
   it.each([
     { status: 302, method: "post", next: { method: "GET" } },
     { status: 303, method: "PUT", next: { method: "GET" } },
     { status: 307, method: "GET", next: { method: "GET", body } },
-  ])("$status after $method goes on with $next", ({ status, method, next }) => {
-    const rewritten = rewriteRequestForRedirect(request({ method, body, query }), status);
-    expect(rewritten).toEqual({ url: "https://shop.test/a?x=1", ...next });
-  });
+  ])(
+    "with the status $status after a $method request continue with $next",
+    ({ status, method, next }) => {
+      const rewritten = rewriteRequestForRedirect(request({ method, body, query }), status);
+      expect(rewritten).toEqual({ url: "https://shop.test/a?x=1", ...next });
+    },
+  );
 
-  it("are refused where the request forbids them or its body would be sent again", () => {
+  it("are refused if the request forbids them or its body would be sent again", () => {
     expect(() =>
       resolveHostFetchRedirect(response(302, "/c"), request({ redirect: "error" })),
     ).toThrow("The request does not permit redirects.");
@@ -166,7 +172,7 @@ describe("redirects", () => {
   });
 });
 
-it("a missing approval survives the way to the sandbox and says what is missing", () => {
+it("the error for a missing approval keeps its message when it is sent to the sandbox", () => {
   const error = new DcpSecretHostApprovalRequiredError({ secretName: "key", host: "shop.test" });
   const sent: unknown = JSON.parse(
     JSON.stringify(Schema.encodeSync(DcpSecretHostApprovalRequiredError)(error)),

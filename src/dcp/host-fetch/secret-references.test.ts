@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { createDcpSecretReferenceSet } from "./secret-references.ts";
 
-it("a run may refer to each of its secrets by name, and to no other", () => {
+it("a running plugin can refer to its own secrets by name, but to no others", () => {
   const secrets = createDcpSecretReferenceSet(["b", "a", "b", "", "B"]);
   expect(secrets.keys()).toEqual(["B", "a", "b"]);
   expect(secrets.metadata()[1]).toEqual({ name: "a", available: true });

@@ -28,12 +28,12 @@ const fails = (path: string, formatError?: () => string) =>
   Effect.runPromise(Effect.flip(dcpFetchJson({ url: base + path, formatError })));
 
 describe("dcpFetchJson", () => {
-  it("gives the parsed body, and null when there is none", async () => {
+  it("returns the parsed body, or null if there is none", async () => {
     expect(await Effect.runPromise(dcpFetchJson({ url: `${base}/rows` }))).toEqual({ rows: [1] });
     expect(await Effect.runPromise(dcpFetchJson({ url: `${base}/nothing` }))).toBeNull();
   });
 
-  it("words an HTTP error, with the beginning of what the vendor answered", async () => {
+  it("explains an HTTP error, and quotes the beginning of the vendor's answer", async () => {
     expect(await fails("/missing")).toMatchObject({
       url: `${base}/missing`,
       status: 404,
@@ -47,14 +47,14 @@ describe("dcpFetchJson", () => {
     );
   });
 
-  it("names the URL when there is no usable answer", async () => {
+  it("names the URL if there is no valid answer", async () => {
     expect((await fails("/page")).message).toMatch(`DCP fetch failed on ${base}/page: `);
     expect(
       (await Effect.runPromise(Effect.flip(dcpFetchJson({ url: "nowhere" })))).message,
     ).toMatch("DCP fetch failed on nowhere: ");
   });
 
-  it("gives up after half a minute", async () => {
+  it("gives up after 30 seconds", async () => {
     const asked = new Promise<void>((resolve) => (onRequest = resolve));
     const error = await Effect.runPromise(
       Effect.gen(function* () {

@@ -13,7 +13,7 @@ it("a resolver knows only the secrets that have a value", async () => {
   });
 });
 
-it("a resolver asks only for its own keys, one after another", async () => {
+it("a resolver requests only its own keys, one after another", async () => {
   const asked: string[] = [];
   const secrets = createDcpSecretResolver({
     keys: ["b", "a", "b"],

@@ -12,7 +12,7 @@ describe("inferTabularSchema", () => {
     { values: ["2026-01-02T10:00:00Z"], temporal: true, type: "timestamp" },
     { values: ["2026-99-02T10:00:00Z"], temporal: true, type: "string" },
     { values: ["at10:00"], temporal: true, type: "string" },
-  ])("takes $values for $type", ({ values, temporal = false, type }) => {
+  ])("infers the type $type from the values $values", ({ values, temporal = false, type }) => {
     const rows = values.map((a) => ({ a }));
     expect(inferTabularSchema(rows, { inferTemporalStrings: temporal })).toEqual({
       fields: [{ name: "a", type, nullable: true }],
@@ -27,7 +27,7 @@ describe("toSnakeCase", () => {
     ["2FA enabled", "2_fa_enabled"],
     ["userId", "user_id"],
     ["ÜberGröße", "über_größe"],
-  ])("%s becomes %s", (name, column) => {
+  ])("turns %s into %s", (name, column) => {
     expect(toSnakeCase(name)).toBe(column);
   });
 });

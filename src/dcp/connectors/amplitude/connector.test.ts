@@ -17,11 +17,11 @@ it.each([
   ],
   [{ queryType: "funnel", parameters: [] }, "Expected FreeRecord"],
   [{ queryType: "funnel", parameters: {} }, "no runAmplitudeReport capability"],
-])("refuses %j", async (input, message) => {
+])("refuses the input %j", async (input, message) => {
   expect((await failure({ source: "report", input })).message).toContain(message);
 });
 
-it("makes a row of each step of a funnel chart, and leaves other charts alone", async () => {
+it("turns each step of a funnel chart into a row, and returns other charts unchanged", async () => {
   const dayFunnels = { xValues: ["Mon", "Tue", "Wed"], series: [[3, 2], [0]], isComplete: [true] };
   const { rows, schema, content } = await run(
     chart([
@@ -44,7 +44,7 @@ it("makes a row of each step of a funnel chart, and leaves other charts alone", 
   expect((await run(chart([{ Total: 1 }]))).rows).toEqual([{ Total: 1 }]);
 });
 
-it("names a column that has no name, without taking another's", async () => {
+it("gives a column without name a name that no other column has", async () => {
   const { rows } = await run(chart([{ "": 1, column_1: 2 }]));
   expect(rows).toEqual([{ column_1_2: 1, column_1: 2 }]);
 });
@@ -53,7 +53,7 @@ it.each([
   [60, "12:01"],
   [-1, "13:00"],
   [1e15, "13:00"],
-])("with a time to live of %d s holds until %s", async (cacheTtlSec, time) => {
+])("a report with a time to live of %d seconds expires at %s", async (cacheTtlSec, time) => {
   const { fingerprint } = await run({ ...chart([]), context: { options: { cacheTtlSec } } });
   expect(fingerprint.expiresAt).toBe(`2026-08-01T${time}:00.000Z`);
 });

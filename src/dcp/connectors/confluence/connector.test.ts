@@ -5,7 +5,7 @@ import { confluenceConnector } from "./connector.ts";
 const { run, failure } = cannedHost(confluenceConnector);
 const API = "https://api.atlassian.com/ex/confluence/cloud-1/wiki/api/v2";
 
-it("follows next links through the gateway, and drops repeated rows and odd cells", async () => {
+it("follows next links through the gateway, drops repeated rows, and turns invalid values into null", async () => {
   const page = {
     id: "42",
     position: 2.5,
@@ -39,7 +39,7 @@ it.each([
   ["/wiki/api/v2-admin", "outside the selected API"],
   ["https://", "invalid pagination URL"],
   ["labels?cursor=1", "repeated next URL"],
-])("does not follow %s", async (next, message) => {
+])("does not follow the next link %s", async (next, message) => {
   const error = await failure({
     source: "labels",
     answer: () => ({ results: [{ id: "1" }], _links: { next } }),
@@ -47,7 +47,7 @@ it.each([
   expect(error.message).toContain(message);
 });
 
-it("ends after 200 pages", async () => {
+it("stops after 200 pages", async () => {
   const { diagnostics } = await run({
     source: "labels",
     answer: (_, index) => ({ results: [{ id: "1" }], _links: { next: `labels?cursor=${index}` } }),
@@ -55,7 +55,7 @@ it("ends after 200 pages", async () => {
   expect(diagnostics).toEqual({ pagesFetched: 200 });
 });
 
-it("refuses a site that is no web address, and a row without an id", async () => {
+it("refuses a site URL that is not http or https, and a row without an id", async () => {
   const secrets = {
     confluenceEmail: "a@example.com",
     confluenceApiToken: "token",

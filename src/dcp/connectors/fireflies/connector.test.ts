@@ -9,7 +9,7 @@ it.each([
   [{ toDate: "2026-02-31" }, "To date must be a valid ISO-8601 date-time."],
   [{ fromDate: "yesterday" }, "From date must be a valid ISO-8601 date-time."],
   [{ fromDate: "2026-08-02" }, "From date must be earlier than or equal to the to date."],
-])("refuses %j", async (input, message) => {
+])("refuses the input %j", async (input, message) => {
   expect(await failure({ source: "transcripts", input })).toMatchObject({
     phase: "normalize",
     message,
@@ -19,7 +19,7 @@ it.each([
 it.each([
   { plan: "gold", pages: 10, lastAtMs: 0 },
   { plan: "business", pages: 50, lastAtMs: 49 * 1_100 },
-])("reads $pages pages on the plan $plan", async ({ plan, pages, lastAtMs }) => {
+])("reads at most $pages pages on the plan $plan", async ({ plan, pages, lastAtMs }) => {
   const { rows, requests, diagnostics } = await run({
     source: "transcripts",
     input: { toDate: "2026-07-31", organizers: "a@x, ,a@x", mine: false },
@@ -47,7 +47,7 @@ it.each([
   });
 });
 
-it("finds speakers and their names in the sentences too", async () => {
+it("also finds speakers and their names in a transcript's sentences", async () => {
   const sentences = [
     { speaker_id: 1, speaker_name: "Bo" },
     { speaker_id: 0, speaker_name: "Ada" },
@@ -74,7 +74,7 @@ it.each([
     "Fireflies GraphQL error (too_many): No [REDACTED]. Retry after 1970-01-01T00:00:00.000Z.",
   ],
   [{ metadata: { retryAfter: 1e18 } }, "Fireflies GraphQL error: No [REDACTED]."],
-])("fails for an error that comes with data: %j", async (extensions, message) => {
+])("fails if an answer contains data but also an error: %j", async (extensions, message) => {
   const answer = () => ({ data: { users: [] }, errors: [{ message: `No ${SECRET}`, extensions }] });
   expect((await failure({ source: "users", answer })).message).toBe(message);
 });

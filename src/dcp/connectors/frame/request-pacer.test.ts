@@ -12,7 +12,7 @@ it.each([
   { connector: sentryConnector, source: "logs", starts: [0, 100, 0] },
   { connector: stripeConnector, source: "prices", starts: [0, 60, 0] },
 ])(
-  "three runs of $source at once, the last for another account, start at $starts",
+  "starts three concurrent runs of $source, the last one for another account, at $starts ms",
   async ({ connector, source, starts }) => {
     const { answer } = SAMPLES[connector.manifest.connectorId]!;
     const accounts = [
@@ -30,7 +30,7 @@ it.each([
 );
 
 it.each([-3_600_000, 3_600_000])(
-  "keeps its pace when the computer's time moves by %i ms",
+  "keeps the interval between requests when the system clock is changed by %i ms",
   (correctionMs) => {
     const waitsMs: number[] = [];
     const clock = Clock.make();

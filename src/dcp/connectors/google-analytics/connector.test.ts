@@ -8,7 +8,7 @@ import { gaReportPack, validateGaReportPack } from "./report-pack.ts";
 
 const { run, failure } = cannedHost(googleAnalyticsConnector);
 
-describe("a free report", () => {
+describe("a custom report", () => {
   const input = {
     propertyId: "1234",
     dimensions: [],
@@ -46,19 +46,22 @@ describe("a free report", () => {
   it.each([
     { rowCount: 25_001, pagesFetched: 2, truncated: false },
     { rowCount: 150_000, pagesFetched: 4, truncated: true },
-  ])("reads $pagesFetched pages of $rowCount rows", async ({ rowCount, ...diagnostics }) => {
-    const answer = ({ json: { offset = "0", limit } }: SeenRequest) => ({
-      rowCount,
-      rows: times(Math.min(limit, rowCount - offset), (row) => ({
-        dimensionValues: [{ value: `${offset} ${row}` }],
-      })),
-    });
-    const result = await run({ source: "report", input: { ...input, limit: 500_000 }, answer });
-    expect(result.rows.length).toBe(Math.min(rowCount, 100_000));
-    expect(result.diagnostics).toMatchObject(diagnostics);
-  });
+  ])(
+    "reads $pagesFetched pages of a report with $rowCount rows",
+    async ({ rowCount, ...diagnostics }) => {
+      const answer = ({ json: { offset = "0", limit } }: SeenRequest) => ({
+        rowCount,
+        rows: times(Math.min(limit, rowCount - offset), (row) => ({
+          dimensionValues: [{ value: `${offset} ${row}` }],
+        })),
+      });
+      const result = await run({ source: "report", input: { ...input, limit: 500_000 }, answer });
+      expect(result.rows.length).toBe(Math.min(rowCount, 100_000));
+      expect(result.diagnostics).toMatchObject(diagnostics);
+    },
+  );
 
-  it("keeps every column, and a metric that is no number", async () => {
+  it("keeps columns with the same name apart, and the text of a metric that is not a number", async () => {
     const metricHeaders = ["aB", "a_b", "a_b_2", "?"].map((name) => ({
       name,
       type: "TYPE_INTEGER",
@@ -83,7 +86,7 @@ describe("a report of the pack", () => {
   });
   const period = pack("ga-geography-country-period");
 
-  it("ends yesterday as the property counts its days, and ignores a limit", async () => {
+  it("ends yesterday in the property's time zone, and ignores a row limit", async () => {
     const { rows, requests, keyParts } = await run({ ...pack("ga-content-daily"), limit: 0 });
     expect(requests.map(({ json }) => json.dateRanges)).toEqual([
       [{ startDate: "2023-11-28", endDate: "2024-12-31" }],
@@ -92,7 +95,7 @@ describe("a report of the pack", () => {
     expect(keyParts.at(-1)).toBe("reference:2025-01-01");
   });
 
-  it("asks for each window, and names it in the rows", async () => {
+  it("requests each date range, and names the range in its rows", async () => {
     const windows = (await run(period)).rows.map((row) => Object.values(row).slice(-3).join(" "));
     expect(windows).toHaveLength(21);
     expect([0, 1, 2, 3, 4, 16, 17, 20].map((index) => windows[index])).toEqual([
@@ -126,15 +129,18 @@ describe("a report of the pack", () => {
     [{ metadata: { dataLossFromOtherRow: true } }, "OtherRowCollapsed"],
     [{ rowCount: 2 }, "Truncated"],
     [{ rowCount: 2, rows: [{}, {}] }, "Truncated"],
-  ])("is not published when its last window says %j", async (flaw, violations) => {
-    const answer = (request: SeenRequest, index: number) => ({
-      ...analyticsReport(request),
-      ...(index === 20 && flaw),
-    });
-    expect((await failure({ ...period, answer })).message).toBe(
-      `GA4 report cannot be published: ${violations}.`,
-    );
-  });
+  ])(
+    "is not published when the answer for its last date range has the flaw %j",
+    async (flaw, violations) => {
+      const answer = (request: SeenRequest, index: number) => ({
+        ...analyticsReport(request),
+        ...(index === 20 && flaw),
+      });
+      expect((await failure({ ...period, answer })).message).toBe(
+        `GA4 report cannot be published: ${violations}.`,
+      );
+    },
+  );
 
   it.each([
     [
@@ -154,15 +160,18 @@ describe("a report of the pack", () => {
       },
       "returned an invalid date dimension.",
     ],
-  ])("fails in case %#", async (request, message) => {
-    expect(await failure(request)).toMatchObject({
-      phase: "execute",
-      message: expect.stringContaining(message),
-    });
-  });
+  ])(
+    "fails for an unknown revision, wrong settings or an invalid answer (case %#)",
+    async (request, message) => {
+      expect(await failure(request)).toMatchObject({
+        phase: "execute",
+        message: expect.stringContaining(message),
+      });
+    },
+  );
 });
 
-it("the pack keeps its rules, and a pack that breaks them is told how", () => {
+it("the report pack is valid, and an invalid pack is rejected with all its mistakes", () => {
   expect(Effect.runSync(validateGaReportPack(gaReportPack))).toBe(gaReportPack);
   const report = gaReportPack.reports[1]!;
   const reports = [

@@ -40,7 +40,7 @@ it.each([
     "(first sheet) A1:AB9",
   ],
   [{ sheetTitle: "Bo's", range: "A2:F" }, "Bo's A2:F"],
-])("reads %j", async (input, line) => {
+])("reads the cells that the input %j selects", async (input, line) => {
   expect((await run(sheet([["a"], ["b"]], { input }))).content).toBe(`Google Sheet 1AbC ${line}`);
 });
 
@@ -49,11 +49,11 @@ it.each([
   [{ range: "Sheet1!A1:B2" }, 'Invalid A1 range "Sheet1!A1:B2".'],
   [{ sheetId: 7 }, `Sheet "sheet id 7" was not found in this spreadsheet. Available sheets: Bo's.`],
   [{ range: "A1001:B2000" }, `The selected range in "Bo's" is empty.`],
-])("refuses %j", async (input, message) => {
+])("refuses the input %j", async (input, message) => {
   expect((await failure(sheet([["a"]], { input }))).message).toContain(message);
 });
 
-it("names and types its columns, and an odd value costs only its cell", async () => {
+it("names and types the columns, and an invalid value affects only its own cell", async () => {
   const values = [
     ["a_2", "a", "a", 2024, "", "Total Revenue"],
     [45_292.9, 45_292.5, 1, 1, true, 1.5],
@@ -79,7 +79,7 @@ it("names and types its columns, and an odd value costs only its cell", async ()
   expect(diagnostics).toMatchObject({ errorCellCount: 1, coercedCellCount: 4 });
 });
 
-it("gives the columns of a sheet without a header when no row is wanted", async () => {
+it("returns the columns of a sheet without header even if no rows are requested", async () => {
   const { rows, schema } = await run({
     ...sheet([[1, "x"]], { input: { headerRow: false } }),
     limit: 0,
@@ -92,13 +92,13 @@ it.each([
   ["America/New_York", 45_361 + 3.5 / 24, "2024-03-10T07:30:00.000Z"],
   ["Etc/GMT-1", -675_695.5, "0050-01-01T11:00:00.000Z"],
   ["Mars/Olympus", 45_292.5, "2024-01-01T12:00:00.000Z"],
-])("in %s, the serial %d is %s", async (timeZone, serial, when) => {
+])("in the time zone %s, converts the serial date %d to %s", async (timeZone, serial, when) => {
   expect(
     (await run(sheet([["when"], [serial]], { formats: ["DATE_TIME"], timeZone }))).rows,
   ).toEqual([{ when }]);
 });
 
-it("reads blocks of 200,000 cells to the end of the grid, or up to a limit", async () => {
+it("reads blocks of 200,000 cells to the end of the sheet, or to the row limit", async () => {
   const tall = sheet(
     times(200_005, (row) => [row]),
     { input: { range: "A:A" }, rowCount: 400_001 },
@@ -115,6 +115,6 @@ it("reads blocks of 200,000 cells to the end of the grid, or up to a limit", asy
   expect(blocks(await run({ ...tall, limit: 10 }))).toEqual(["'Bo''s'!A1:A11"]);
 });
 
-it("comes to an end in a grid that claims to have none", async () => {
+it("stops reading a sheet that reports an impossible number of rows", async () => {
   expect((await run(sheet([["a"], ["b"]], { rowCount: 1e15 }))).rows).toEqual([{ a: "b" }]);
 });

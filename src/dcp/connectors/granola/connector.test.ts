@@ -28,7 +28,7 @@ it.each([
   ["notes", { noteId: granolaNote(1).id, updatedAfter: "2026-01-01" }, "noteId cannot be combined"],
   ["folders", { updatedAfter: "2026-01-01" }, "only accepts maxRows"],
   ["unknown", { maxRows: 50_001 }, "less than or equal to 50000"],
-])("%s refuses %j", async (source, input, message) => {
+])("the source %s refuses the input %j", async (source, input, message) => {
   expect((await failure({ source, input })).message).toContain(message);
 });
 
@@ -61,21 +61,24 @@ it.each([
     sizes: [],
     counts: [0, 1, 1, false],
   },
-])("$source of $total notes with $input", async ({ source, total, input, sizes, counts }) => {
-  const { rows, requests, diagnostics } = await run({ source, input, answer: workspace(total) });
-  expect(requests.flatMap(({ query }) => query.page_size ?? [])).toEqual(sizes);
-  expect(Object.values(diagnostics!)).toEqual(counts);
-  expect(rows).toHaveLength(input.maxRows ?? 1);
-});
+])(
+  "reads $source from $total notes with the input $input",
+  async ({ source, total, input, sizes, counts }) => {
+    const { rows, requests, diagnostics } = await run({ source, input, answer: workspace(total) });
+    expect(requests.flatMap(({ query }) => query.page_size ?? [])).toEqual(sizes);
+    expect(Object.values(diagnostics!)).toEqual(counts);
+    expect(rows).toHaveLength(input.maxRows ?? 1);
+  },
+);
 
-it("asks at most 25 times within 5 seconds", async () => {
+it("sends at most 25 requests within 5 seconds", async () => {
   const { requests } = await run({ source: "notes", answer: workspace(60) });
   expect(requests).toHaveLength(62);
   for (const [index, { atMs }] of requests.slice(25).entries())
     expect(atMs - requests[index]!.atMs).toBeGreaterThanOrEqual(5_000);
 });
 
-it("fails for a cursor that stands still, and ends a circle of cursors", async () => {
+it("fails if the cursor does not change, and stops after 2,000 pages if cursors repeat", async () => {
   const page = (cursor: string) => ({ folders: [], hasMore: true, cursor });
   expect((await failure({ source: "folders", answer: () => page("a") })).message).toBe(
     "Granola folders pagination returned hasMore=true without a new cursor.",

@@ -22,13 +22,13 @@ it.each([
     { is_closed: null, is_closed_won: false, close_date: null, amount: null },
   ],
   ["notes", { hs_attachment_ids: "1; 2;;" }, { attachment_ids: ["1", "2"], note_body: null }],
-])("types the properties of %s: %j", async (source, properties, row) => {
+])("converts the properties of %s to their types: %j", async (source, properties, row) => {
   expect(
     (await run({ source, answer: () => ({ results: [{ ...hubspotRecord, properties }] }) })).rows,
   ).toMatchObject([row]);
 });
 
-it("pauses between pages, and stops at the cap or at a cursor that stands still", async () => {
+it("pauses between pages, and stops at the row limit or when the cursor does not change", async () => {
   const page = (after: string) => ({
     results: times(100, () => hubspotRecord),
     paging: { next: { after } },

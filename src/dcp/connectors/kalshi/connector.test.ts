@@ -16,7 +16,7 @@ it.each([
     { ...market, window: "7d", period: "1m" },
     "A 7d window at a 1m period needs 10080 candlesticks",
   ],
-])("%s refuses %j", async (source, input, message) => {
+])("the source %s refuses the input %j", async (source, input, message) => {
   expect((await failure({ source, input })).message).toContain(message);
 });
 
@@ -39,16 +39,19 @@ it.each([
     "Kalshi trades market=M window=24h maxRows=10000",
     "/markets/trades?min_ts=1785499200&ticker=M&limit=1000",
   ],
-])("%s keeps what it uses of %j", async (source, input, line, address) => {
-  const { content, requests } = await run({
-    source,
-    input,
-    answer: () => ({ [source]: [], cursor: "more" }),
-  });
-  expect([content, ...requests.map(({ url }) => url.split("/v2")[1])]).toEqual([line, address]);
-});
+])(
+  "the source %s uses only its own fields of the input %j",
+  async (source, input, line, address) => {
+    const { content, requests } = await run({
+      source,
+      input,
+      answer: () => ({ [source]: [], cursor: "more" }),
+    });
+    expect([content, ...requests.map(({ url }) => url.split("/v2")[1])]).toEqual([line, address]);
+  },
+);
 
-it("ends after 200 pages of one cursor, and reads prices from texts", async () => {
+it("stops after 200 pages if the cursor never changes, and converts prices to numbers", async () => {
   const { rows } = await run({
     source: "markets",
     answer: () => ({
@@ -60,7 +63,7 @@ it("ends after 200 pages of one cursor, and reads prices from texts", async () =
   expect(rows[0]).toMatchObject({ yes_bid: 0.56, yes_ask: null });
 });
 
-it("drops candles whose end is no date", async () => {
+it("leaves out candlesticks without a valid end time", async () => {
   const candlesticks = [1e15, "60", 60].map((end_period_ts) => ({
     end_period_ts,
     yes_ask: { low_dollars: "0.1" },

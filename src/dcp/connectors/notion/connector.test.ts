@@ -44,7 +44,7 @@ it.each([
   expect(cellOf({ type, [type]: value })).toBe(cell);
 });
 
-it("gives every property a column of its own, and reads up to the limit", async () => {
+it("gives every property its own column, and reads up to the row limit", async () => {
   const { rows, requests, fingerprint } = await run({
     ...request,
     limit: 150,
@@ -60,13 +60,13 @@ it("gives every property a column of its own, and reads up to the limit", async 
   expect(fingerprint.keyParts.at(-1)).toBe("latest-edited-time:2026-07-01T00:00:00Z");
 });
 
-it("fails for a circle of cursors", async () => {
+it("fails if the cursors repeat", async () => {
   expect((await failure({ ...request, answer: vendor((index) => `${index % 3}`) })).message).toBe(
     "Notion API response did not match the expected shape.",
   );
 });
 
-it("fails for new cursors without end", async () => {
+it("fails if there are still more rows after 5,000 pages", async () => {
   const answer = (_: SeenRequest, index: number) => ({
     ...database,
     results: [],
@@ -76,7 +76,7 @@ it("fails for new cursors without end", async () => {
   expect((await failure({ ...request, answer })).message).toContain("after 5000 pages");
 });
 
-it("fails when Notion ends a listing early, unless the run wants no more rows", async () => {
+it("fails when Notion ends a listing early, unless the run needs no more rows", async () => {
   const ended = {
     ...request,
     answer: (seen: SeenRequest, index: number) => ({
@@ -89,7 +89,7 @@ it("fails when Notion ends a listing early, unless the run wants no more rows", 
   expect((await run({ ...ended, limit: 300 })).rows).toHaveLength(300);
 });
 
-it("finds databases and their columns without a run", () => {
+it("lists databases and their columns without running the source", () => {
   const results = [
     { id: "a", object: "database", title: [{ plain_text: " " }] },
     { id: "b", object: "page" },

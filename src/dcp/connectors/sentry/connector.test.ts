@@ -18,7 +18,7 @@ it.each([
   expect((await failure({ source: "logs", input: { attributes } })).message).toContain(message);
 });
 
-it("looks its project up, and adds attribute columns with their types", async () => {
+it("looks up the id of its project, and adds attribute columns with their types", async () => {
   const event = { id: "e", environment: "production", "tags[fiberId,number]": 3 };
   const events = { data: [event, event, {}, {}], meta: { fields: { toString: "duration" } } };
   const { rows, schema, requests } = await run({
@@ -49,7 +49,7 @@ it("looks its project up, and adds attribute columns with their types", async ()
   expect(requests[2]?.url.match(/field=environment/g)).toHaveLength(1);
 });
 
-it("names the projects that there are, and ends after 200 pages", async () => {
+it("lists the available projects if one is not found, and stops after 200 pages", async () => {
   expect(
     (await failure({ source: "logs", input: { project: "web" }, answer: projects })).message,
   ).toContain("p99, api. You can also use a numeric project ID.");

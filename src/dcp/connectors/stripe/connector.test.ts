@@ -14,11 +14,11 @@ it.each([
     'The "Created on or after" bound must be earlier than the "Created before" bound.',
   ],
   [{ createdLt: "  " }, "Unknown Stripe source key: refunds"],
-])("checks %j before the source", async (input, message) => {
+])("validates the input %j before it looks up the source", async (input, message) => {
   expect((await failure({ source: "refunds", input })).message).toBe(message);
 });
 
-it("completes an embedded list before it goes on with the parents", async () => {
+it("reads the rest of an embedded list before it continues with the next parents", async () => {
   const pages = [
     {
       data: [{}, { id: "sub_1", items: { data: [{ id: "si_1", created: 1e15 }], has_more: true } }],
@@ -46,7 +46,7 @@ it("completes an embedded list before it goes on with the parents", async () => 
   ]);
 });
 
-it("spends 600 requests on parents and children together, and then reads what it holds", async () => {
+it("sends at most 600 requests for parents and children together, and keeps the rows read so far", async () => {
   const lines = { data: [{ id: "il", invoice: "other" }], has_more: true };
   const invoices = {
     data: [
@@ -64,7 +64,7 @@ it("spends 600 requests on parents and children together, and then reads what it
   expect(rows.at(-1)).toMatchObject({ invoice: "in_2" });
 });
 
-it("fails for a parent without its list", async () => {
+it("fails if a parent has no embedded list", async () => {
   const { message } = await failure({
     source: "subscription_items",
     answer: () => ({ data: [{ id: "sub_1" }], has_more: false }),

@@ -17,14 +17,14 @@ it.each([
     "status=DISABLED&from=0&limit=5",
   ],
   ["departments", { departmentEnabled: false }, "isEnabled=false&from=0&limit=200"],
-])("%s sends what it uses of %j", async (source, input, query) => {
+])("the source %s sends only its own fields of the input %j", async (source, input, query) => {
   const { requests } = await run({ source, input, answer: () => null });
   expect(requests.map(({ url }) => decodeURIComponent(url))).toEqual([
     `https://desk.zoho.eu/api/v1/${source}?${query}`,
   ]);
 });
 
-it("drops repeated ids, and ends at an empty answer or at the last index that Zoho accepts", async () => {
+it("drops repeated ids, and stops at an empty answer or at the last index that Zoho accepts", async () => {
   const page = {
     data: times(100, (id) => ({ id, threadCount: "3", commentCount: "3.5", dueDate: " " })),
   };
@@ -46,7 +46,7 @@ it("drops repeated ids, and ends at an empty answer or at the last index that Zo
   expect(many.rows).toHaveLength(5_000);
 });
 
-it("sends its token to the known regions only, and mixes no secrets into a connection", async () => {
+it("sends its token only to known Zoho domains, and does not mix secrets with connection settings", async () => {
   const from = (zohoDeskApiDomain: string, zohoDeskOrgId = "1") => ({
     source: "agents",
     secrets: { zohoDeskAccessToken: SECRET, zohoDeskOrgId, zohoDeskApiDomain },
