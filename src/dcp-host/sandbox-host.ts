@@ -43,7 +43,7 @@ export class DcpSandboxRespawnRateLimitError extends Data.TaggedError(
 )<{ readonly message: string }> {}
 
 /** The exit code of a process that was ended by this signal. */
-const OUT_OF_MEMORY = 128 + constants.signals[OUT_OF_MEMORY_SIGNAL];
+const OUT_OF_MEMORY_EXIT_CODE = 128 + constants.signals[OUT_OF_MEMORY_SIGNAL];
 
 /** Starts the sandbox process early. Only logs a failure, since the next execution tries again. */
 export async function startDcpSandboxChild(): Promise<void> {
@@ -168,7 +168,7 @@ function createHost(application: DcpHostApplication): Host {
     assertMayStart();
     const child = spawnDcpSandboxChild(application, egress, () => isDisposed);
     isOutOfMemory = false;
-    child.on("exit", (code) => (isOutOfMemory = code === OUT_OF_MEMORY));
+    child.on("exit", (code) => (isOutOfMemory = code === OUT_OF_MEMORY_EXIT_CODE));
     return child;
   };
   const runtime = ManagedRuntime.make(

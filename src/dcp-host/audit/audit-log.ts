@@ -89,18 +89,18 @@ type EntryType = "audit_event" | "permission_violation" | "permission_grant" | "
 function writeDcpAuditEntries(entries: readonly (readonly [EntryType, FreeRecord])[]): void {
   const timestamp = new Date().toISOString();
   const lines = entries.flatMap(([type, record], place) =>
-    orReport(() => {
+    orLogError(() => {
       const data = sanitizeAuditEvent(record);
       // The index keeps the order of a run's entries, and makes the ids of repeated events differ.
       const id = `${String(place).padStart(4, "0")}-${dcpAuditEntryId(timestamp, type, data)}`;
       return JSON.stringify({ id, type, timestamp, data });
     }),
   );
-  if (lines.length > 0) orReport(() => appendDcpAuditLines(timestamp.slice(0, 10), lines));
+  if (lines.length > 0) orLogError(() => appendDcpAuditLines(timestamp.slice(0, 10), lines));
 }
 
 /** Logs an error of `write` and goes on, so that one bad entry does not stop the others. */
-function orReport<Result>(write: () => Result): Result | [] {
+function orLogError<Result>(write: () => Result): Result | [] {
   try {
     return write();
   } catch (error) {

@@ -40,7 +40,7 @@ import {
 } from "./hop.ts";
 
 /** Shorter secrets are not searched for in host and header names, which can contain "api", say. */
-const SHORTEST_KEY = 8;
+const MIN_SEARCHED_LENGTH = 8;
 
 export interface DcpHostEgressDependencies extends Omit<HopDependencies, "refuseWithoutConsent"> {
   readonly decisions: {
@@ -158,7 +158,7 @@ async function executeHostFetch(
     request,
     url: parseHostFetchUrl(request.url),
     redirected: false,
-    carried: [],
+    urlSecrets: [],
     signal,
   };
   for (let count = 0; count < MAX_HOPS; count++) {
@@ -185,8 +185,8 @@ async function executeHostFetch(
       request: rewriteRequestForRedirect(hop.request, response.status),
       url,
       redirected: true,
-      carried: mergeSecretReferences(
-        hop.carried,
+      urlSecrets: mergeSecretReferences(
+        hop.urlSecrets,
         findSecretReferencesInUrl(url, references, values),
       ),
       signal,
@@ -201,7 +201,7 @@ async function executeHostFetch(
 /** Host and header names arrive in lower case, where the redactor would not find a secret. */
 function holdsSecret({ secretValues }: Registration, name: string): boolean {
   return [...secretValues].some(
-    (value) => value.length >= SHORTEST_KEY && name.includes(value.toLowerCase()),
+    (value) => value.length >= MIN_SEARCHED_LENGTH && name.includes(value.toLowerCase()),
   );
 }
 

@@ -51,7 +51,7 @@ export interface Hop {
   readonly url: URL;
   readonly redirected: boolean;
   /** Secrets that the server has copied into the redirect's URL. */
-  readonly carried: readonly DcpSecretReference[];
+  readonly urlSecrets: readonly DcpSecretReference[];
   readonly signal: AbortSignal;
 }
 
@@ -61,7 +61,7 @@ const SOME_PUBLIC_ADDRESS = "203.0.113.1";
 /** The returned response is not redacted yet: it can contain secrets that the server sends back. */
 export async function executeHostFetchHop(
   execution: DcpEgressExecution,
-  { request, url, redirected, carried, signal }: Hop,
+  { request, url, redirected, urlSecrets, signal }: Hop,
   dependencies: HopDependencies,
 ) {
   const host = url.hostname;
@@ -76,7 +76,7 @@ export async function executeHostFetchHop(
   const resolvedAddresses = isName ? await lookUp(host, dependencies) : [address];
   assertNetworkPermissionForHop(execution, url, resolvedAddresses);
 
-  const references = mergeSecretReferences(collectSecretReferences(request), carried);
+  const references = mergeSecretReferences(collectSecretReferences(request), urlSecrets);
   assertSecretsApprovedForHost(execution, references, host, dependencies);
   const values = resolveHopSecretValues(execution, references, host, dependencies);
   const rendered = renderHostFetchRequest(request, url, values);

@@ -20,7 +20,7 @@ export function isSameDecisionKey(a: DecisionKey, b: DecisionKey): boolean {
 }
 
 /** How many refusals of a run are stored. The window shows each of them to the user. */
-const MAX_PROMPTS = 50;
+const MAX_STORED_REFUSALS = 50;
 
 /** Returns why an action is refused without the user's consent, or undefined if it is allowed. */
 export type ConsentCheck = (
@@ -44,7 +44,7 @@ export function createConsentCheck(decisions: {
     if (decision?.granted === false)
       return `${permissionType} permission ${action} for ${resource} was denied by a stored decision`;
     if (decision !== undefined || level !== "prompt") return undefined;
-    if (refused++ < MAX_PROMPTS) decisions.store(buildRefusalDecision(key), action);
+    if (refused++ < MAX_STORED_REFUSALS) decisions.store(buildRefusalDecision(key), action);
     return `Permission prompt for ${permissionType} ${resource} was not approved`;
   };
 }

@@ -35,7 +35,7 @@ export const dcpPermissionDecisionStore = {
   },
 
   find(key: DecisionKey): PermissionDecision | undefined {
-    return openSlot(key).stored;
+    return openDecision(key).stored;
   },
 
   isGranted(pluginId: string, pluginVersion: string, permission: Permission): boolean {
@@ -43,7 +43,7 @@ export const dcpPermissionDecisionStore = {
   },
 
   record(grant: typeof DcpPluginPermissionGrantInputSchema.Type): PermissionDecision {
-    const { stored, save } = openSlot(grant);
+    const { stored, save } = openDecision(grant);
     const now = new Date().toISOString();
     const grantedAt = stored?.granted ? stored.grantedAt : now;
     return save({ ...grant, granted: true, decidedBy: grant.grantedBy, grantedAt, updatedAt: now });
@@ -57,7 +57,7 @@ export const dcpPermissionDecisionStore = {
   ): PermissionDecision {
     const { permissionType, resource } = permission;
     const key = { pluginId, pluginVersion, permissionType, resource };
-    const { stored, save } = openSlot(key);
+    const { stored, save } = openDecision(key);
     const now = new Date().toISOString();
     return save({
       ...key,
@@ -105,7 +105,7 @@ function decisionsPath(): string {
 }
 
 /** Returns the stored decision with this key, and a function that replaces it. */
-function openSlot(key: DecisionKey) {
+function openDecision(key: DecisionKey) {
   const store = loadDcpPermissionDecisions();
   return {
     stored: store.decisions.find((decision) => isSameDecisionKey(decision, key)),

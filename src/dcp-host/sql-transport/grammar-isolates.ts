@@ -15,9 +15,9 @@ const SCRIPT = new URL("sql-grammars.js", import.meta.url);
 const TIME_LIMIT_MS = 60_000;
 const MEMORY_LIMIT_MB = 1_024;
 /** How long a check waits for the previous one. Starting a new isolate would take as long. */
-const PATIENCE_MS = 1_000;
+const MAX_WAIT_MS = 1_000;
 /** How long an idle isolate is kept. It holds 100 MB or more. */
-const KEPT_FOR_MS = 5 * 60_000;
+const IDLE_LIMIT_MS = 5 * 60_000;
 
 interface Grammars {
   readonly isolate: ivm.Isolate;
@@ -36,7 +36,7 @@ export function openGrammarCheck(signal: AbortSignal, script: URL | string = SCR
     void inTurn(async () => {
       const work = check(script, kind, text, signal);
       checked.resolve(work);
-      await Promise.race([work.catch(() => {}), wait(PATIENCE_MS, undefined, { ref: false })]);
+      await Promise.race([work.catch(() => {}), wait(MAX_WAIT_MS, undefined, { ref: false })]);
     });
     return checked.promise;
   };
@@ -83,7 +83,7 @@ function takeSpare(): Grammars | undefined {
 
 function keepAsSpare(grammars: Grammars): void {
   spare = grammars;
-  spareExpiry = setTimeout(() => takeSpare()?.isolate.dispose(), KEPT_FOR_MS).unref();
+  spareExpiry = setTimeout(() => takeSpare()?.isolate.dispose(), IDLE_LIMIT_MS).unref();
 }
 
 function startGrammars(script: URL | string): Grammars {

@@ -13,9 +13,9 @@ import type { DcpSecretReference } from "./requests.ts";
 const MARKER = "[REDACTED]";
 const BEGINNING_LENGTH = 16;
 /** Shorter texts are matched case-sensitively, since they can occur in other data by chance. */
-const SHORTEST_IN_ANY_CASE = 8;
+const MIN_LENGTH_IN_ANY_CASE = 8;
 /** Shorter secrets are not searched for in longer encoded texts, where they occur by chance. */
-const SHORTEST_EMBEDDED_BYTES = 8;
+const MIN_EMBEDDED_BYTES = 8;
 
 export interface SecretRedactor {
   readonly redactText: (text: string) => string;
@@ -26,9 +26,7 @@ export interface SecretRedactor {
 /** Reuse the redactor while the secrets stay the same. For many secrets, creating one is slow. */
 export function createSecretRedactor(values: readonly string[]): SecretRedactor {
   const secrets = [...new Set(values)].filter(Boolean);
-  const longSecrets = secrets.filter(
-    (value) => Buffer.byteLength(value) >= SHORTEST_EMBEDDED_BYTES,
-  );
+  const longSecrets = secrets.filter((value) => Buffer.byteLength(value) >= MIN_EMBEDDED_BYTES);
   const needles = secretNeedles(secrets, longSecrets);
   const search = needleSearch(needles);
   const searchDecoded = needleSearch(decodedForms(needles));
@@ -226,7 +224,7 @@ function findEnd(tree: Branch, text: string, plain: string, start: number): numb
   let found: number | undefined;
   let end = start;
   const isHere = (needle: string) =>
-    needle.length >= SHORTEST_IN_ANY_CASE || text.startsWith(needle, start);
+    needle.length >= MIN_LENGTH_IN_ANY_CASE || text.startsWith(needle, start);
   for (let branch: Branch | undefined = tree; branch && plain.startsWith(branch.common, end);) {
     end += branch.common.length;
     if (branch.ending.some(isHere)) found = end;

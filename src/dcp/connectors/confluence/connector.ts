@@ -56,8 +56,8 @@ export const confluenceConnector = firstPartyConnector<ConfluenceInput>({
   }),
   inputSchemas: { confluenceQueryInput },
   normalizeInput: (input, { sourceKey }) =>
-    Effect.flatMap(findSource(sourceKey), ({ honoured }) =>
-      normalizeConfluenceInput(input, sourceKey, honoured),
+    Effect.flatMap(findSource(sourceKey), ({ usedFields }) =>
+      normalizeConfluenceInput(input, sourceKey, usedFields),
     ),
   render: (input) =>
     contentLine(`Confluence ${input.sourceKey}`, {

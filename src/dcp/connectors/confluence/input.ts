@@ -70,11 +70,11 @@ export type ConfluenceInput = Effect.Effect.Success<ReturnType<typeof normalizeC
 export const normalizeConfluenceInput = Effect.fnUntraced(function* (
   input: unknown,
   sourceKey: string,
-  honoured: readonly ConfluenceField[],
+  usedFields: readonly ConfluenceField[],
 ) {
   const raw = yield* undecodedInput(confluenceQueryInput, input);
   const given = <Field extends ConfluenceField>(field: Field) =>
-    honoured.includes(field) ? raw[field] : undefined;
+    usedFields.includes(field) ? raw[field] : undefined;
   return {
     sourceKey,
     ids: commaList(given("ids")),
@@ -83,7 +83,7 @@ export const normalizeConfluenceInput = Effect.fnUntraced(function* (
     title: trimmed(given("title")),
     subtype: trimmed(given("subtype")),
     labelPrefixes: commaList(given("labelPrefixes")),
-    bodyFormat: honoured.includes("bodyFormat") ? (raw.bodyFormat ?? "storage") : "none",
+    bodyFormat: usedFields.includes("bodyFormat") ? (raw.bodyFormat ?? "storage") : "none",
     maxRows: cappedMaxRows(raw.maxRows),
   };
 });

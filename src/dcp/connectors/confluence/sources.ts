@@ -5,7 +5,7 @@ import type { ConfluenceField } from "./input.ts";
 
 export interface ConfluenceSource extends SourceTexts {
   readonly endpoint: string;
-  readonly honoured: readonly ConfluenceField[];
+  readonly usedFields: readonly ConfluenceField[];
   /** Query parameter for the ids, if not `id`. */
   readonly idParameter?: string;
   readonly columns: readonly Column[];
@@ -44,7 +44,7 @@ export const confluenceSourceProfiles: Readonly<Record<string, ConfluenceSource>
     notes:
       "Snapshot of spaces visible to the connected Atlassian user. Join pages and blog posts on space_id.",
     endpoint: "/spaces",
-    honoured: ["ids", "statuses"],
+    usedFields: ["ids", "statuses"],
     idParameter: "ids",
     columns: [
       column("id", text),
@@ -68,7 +68,7 @@ export const confluenceSourceProfiles: Readonly<Record<string, ConfluenceSource>
     notes:
       "Snapshot of visible pages. Bodies remain raw storage or ADF strings and must not be rendered as trusted HTML.",
     endpoint: "/pages",
-    honoured: ["ids", "spaceIds", "statuses", "title", "subtype", "bodyFormat"],
+    usedFields: ["ids", "spaceIds", "statuses", "title", "subtype", "bodyFormat"],
     columns: [
       column("id", text),
       column("space_id", text, "spaceId"),
@@ -93,7 +93,7 @@ export const confluenceSourceProfiles: Readonly<Record<string, ConfluenceSource>
     notes:
       "Snapshot of visible blog posts. Join to spaces on space_id and comments on blog_post_id.",
     endpoint: "/blogposts",
-    honoured: ["ids", "spaceIds", "statuses", "title", "bodyFormat"],
+    usedFields: ["ids", "spaceIds", "statuses", "title", "bodyFormat"],
     columns: [
       column("id", text),
       column("space_id", text, "spaceId"),
@@ -112,7 +112,7 @@ export const confluenceSourceProfiles: Readonly<Record<string, ConfluenceSource>
     notes:
       "Tenant-wide snapshot of visible footer comments. Join on page_id, blog_post_id, or parent_comment_id.",
     endpoint: "/footer-comments",
-    honoured: ["bodyFormat"],
+    usedFields: ["bodyFormat"],
     columns: [
       ...comment,
       column("attachment_id", text, "attachmentId"),
@@ -129,7 +129,7 @@ export const confluenceSourceProfiles: Readonly<Record<string, ConfluenceSource>
     notes:
       "Tenant-wide snapshot of visible inline comments, including selection and resolution metadata.",
     endpoint: "/inline-comments",
-    honoured: ["bodyFormat"],
+    usedFields: ["bodyFormat"],
     columns: [
       ...comment,
       column("parent_comment_id", text, "parentCommentId"),
@@ -149,7 +149,7 @@ export const confluenceSourceProfiles: Readonly<Record<string, ConfluenceSource>
     notes:
       "Snapshot of visible labels. Content-label relationships are intentionally excluded because REST v2 exposes them through per-content endpoints.",
     endpoint: "/labels",
-    honoured: ["ids", "labelPrefixes"],
+    usedFields: ["ids", "labelPrefixes"],
     idParameter: "label-id",
     columns: [column("id", text), column("name", text), column("prefix", text)],
   },

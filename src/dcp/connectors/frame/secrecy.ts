@@ -7,13 +7,13 @@ import { redactSecretValues } from "../../host-fetch/redaction.ts";
  * Texts can be cut off inside a secret. A shorter part of a secret is not redacted, since it can
  * occur by chance.
  */
-const SHORTEST_REMNANT = 8;
+const MIN_CUT_LENGTH = 8;
 const OMITTED = "(omitted)";
 
 export function withoutSecrets(text: string, secrets: readonly string[]): string {
   // `fetch` trims a header's value before it sends or quotes it.
   const forms = secrets.flatMap((secret) => [secret, secret.trim()]);
-  return redactSecretValues(text, [...forms, ...forms.map((form) => remnantAtEnd(text, form))]);
+  return redactSecretValues(text, [...forms, ...forms.map((form) => cutSecretAtEnd(text, form))]);
 }
 
 /** Searches the whole error: the cause of a failed `fetch` can contain the bytes received. */
@@ -38,8 +38,8 @@ export function withoutValues({ issue }: ParseResult.ParseError): ParseResult.Pa
 }
 
 /** Returns the part of a secret with which the text ends, since long error messages are cut off. */
-function remnantAtEnd(text: string, secret: string): string {
-  for (let length = secret.length; length >= SHORTEST_REMNANT; length--) {
+function cutSecretAtEnd(text: string, secret: string): string {
+  for (let length = secret.length; length >= MIN_CUT_LENGTH; length--) {
     if (text.endsWith(secret.slice(0, length))) return secret.slice(0, length);
   }
   return secret;

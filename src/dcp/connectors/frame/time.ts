@@ -45,7 +45,7 @@ const NUMERIC = {
  * For earlier times, this one's offset is used. No zone changed before, and `Date.UTC` would read
  * the year 50 as 1950.
  */
-const EARLIEST_ASKED = Date.UTC(1000, 0);
+const EARLIEST_LOOKUP = Date.UTC(1000, 0);
 
 /**
  * Returns undefined for an unknown time zone. The returned function accepts only times that a
@@ -59,7 +59,7 @@ export function zoneOffset(timeZone: string): ZoneOffset | undefined {
     return undefined;
   }
   const ask = (instant: number) => {
-    const asked = Math.max(instant, EARLIEST_ASKED);
+    const asked = Math.max(instant, EARLIEST_LOOKUP);
     const [month, day, year, hour, minute, second] = wallClock
       .format(asked)
       .split(/\D+/)

@@ -78,7 +78,7 @@ const walkList = Effect.fnUntraced(function* (
 
 const readChildren = Effect.fnUntraced(function* (
   run: Run,
-  { embeddedKey, parentColumn, namesParent, overflow }: StripeChildren,
+  { embeddedKey, parentColumn, usesOwnParentId, overflow }: StripeChildren,
   parent: FreeRecord,
 ) {
   const { id } = parent;
@@ -87,7 +87,7 @@ const readChildren = Effect.fnUntraced(function* (
   const embedded = yield* decodeAnswer(EmbeddedList, StripeError, message)(parent[embeddedKey]);
   const add = (child: FreeRecord) => {
     const row = readRow(run.source.columns, child);
-    row[parentColumn] = namesParent ? (row[parentColumn] ?? id) : id;
+    row[parentColumn] = usesOwnParentId ? (row[parentColumn] ?? id) : id;
     run.table.add(row);
   };
   embedded.data.forEach(add);

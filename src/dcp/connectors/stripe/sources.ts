@@ -23,7 +23,7 @@ export interface StripeChildren {
   readonly embeddedKey: string;
   readonly parentColumn: string;
   /** Whether a child's own value for its parent's id is used, if it has one. */
-  readonly namesParent: boolean;
+  readonly usesOwnParentId: boolean;
   /** Where to read the rest of an incomplete list. `segment` is the id encoded for a path. */
   readonly overflow: (parent: { readonly id: string; readonly segment: string }) => StripeList;
 }
@@ -90,7 +90,7 @@ export const stripeSources: Readonly<Record<string, StripeSource>> = {
     children: {
       embeddedKey: "items",
       parentColumn: "subscription",
-      namesParent: true,
+      usesOwnParentId: true,
       overflow: ({ id }) => ({ path: "/v1/subscription_items", query: { subscription: id } }),
     },
     columns: subscriptionItemColumns,
@@ -156,7 +156,7 @@ export const stripeSources: Readonly<Record<string, StripeSource>> = {
     children: {
       embeddedKey: "lines",
       parentColumn: "invoice",
-      namesParent: false,
+      usesOwnParentId: false,
       overflow: ({ segment }) => ({ path: `/v1/invoices/${segment}/lines` }),
     },
     columns: invoiceLineColumns,
