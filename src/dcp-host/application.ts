@@ -1,5 +1,6 @@
 /**
- * What the plugin host needs from the application. Every start loads it, so it imports only types.
+ * What the plugin host needs from the application. It imports only types, since every start loads
+ * it.
  */
 import type { Desktop } from "../platform/desktop.ts";
 

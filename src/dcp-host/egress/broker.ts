@@ -39,7 +39,7 @@ import {
   type HopDependencies,
 } from "./hop.ts";
 
-/** Shorter secrets are not searched for in host and header names, which can contain "api", say. */
+/** Shorter secrets are not searched for in host and header names, since "api" would match often. */
 const MIN_SEARCHED_LENGTH = 8;
 
 export interface DcpHostEgressDependencies extends Omit<HopDependencies, "refuseWithoutConsent"> {

@@ -1,6 +1,6 @@
 /**
- * A running plugin cannot ask the user. So a use that needs consent is refused, and the refusal is stored
- * as a decision, which the window shows and the user can turn into a grant.
+ * A running plugin cannot ask the user. So an access that needs consent is refused, and the refusal
+ * is stored as a decision. The window shows it, and the user can turn it into a grant.
  */
 import type { DcpPermissionLevel } from "../../dcp/contract/permissions.ts";
 import type { PermissionDecision } from "../protocol.ts";

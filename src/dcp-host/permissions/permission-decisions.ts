@@ -77,7 +77,7 @@ export const dcpPermissionDecisionStore = {
     return this.recordDecisionsIfUnchanged([decision], snapshot ? [snapshot] : []) > 0;
   },
 
-  /** Does the same for all decisions of a run in one write. Returns how many were stored. */
+  /** Like `recordDecisionIfUnchanged`, for all decisions of a run. Returns how many were stored. */
   recordDecisionsIfUnchanged(
     decisions: readonly PermissionDecision[],
     snapshot: readonly PermissionDecision[],

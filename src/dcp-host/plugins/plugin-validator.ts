@@ -1,4 +1,4 @@
-/** Validates a draft, and saves the report that installing it requires. Logged in the workspace. */
+/** Validates a draft, and saves the report that installing it requires. The workspace logs this. */
 import { basename, dirname } from "node:path";
 import { Data, Effect } from "effect";
 import { runPromise } from "../../base/run-promise.ts";

@@ -170,7 +170,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
   async function askInJson(service: string, text: string): Promise<any> {
     // Another object could fake its length, and would be copied into the process.
     if (typeof text !== "string") throw new TypeError("Only text can leave a plugin");
-    if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once"); // protects the process
+    if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once");
     if (unansweredCharacters + text.length > MAX_CHARACTERS)
       throw new Error("Too much data at once");
     unanswered += 1;

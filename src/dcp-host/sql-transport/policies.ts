@@ -47,7 +47,9 @@ export function assertDcpLocalSqlRequestIdentity(
   }
 }
 
-/** To a plugin that a policy does not list, the policy does not exist. */
+/**
+ * Reports a policy as missing to plugins that it does not list, so that they do not learn of it.
+ */
 export function resolveDcpLocalSqlPolicy(
   request: DcpLocalSqlTransportRequest,
   policies: readonly DcpLocalSqlTransportPolicy[],

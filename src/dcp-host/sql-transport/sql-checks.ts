@@ -39,7 +39,8 @@ export async function validateDcpLocalSqlRequest(
   askGrammar: AskGrammar,
 ): Promise<void> {
   if (sql.length > MAX_CHARACTERS) refuseAsTooCostly(engine);
-  // Engines read comments and strings in two ways. Neither may reveal a second statement.
+  // Checked in two ways, since engines differ in how they read comments and strings. A second
+  // statement must not be hidden in either way.
   const masked = assertOneReadingStatement(engine, sql, false);
   assertOneReadingStatement(engine, sql, true);
   assertDialect(engine, masked.sql);

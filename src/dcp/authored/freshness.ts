@@ -1,6 +1,6 @@
 /**
- * Creates the fingerprint of an authored source. If a response header tells whether the data has
- * changed, one HEAD request reads it.
+ * Creates the fingerprint of an authored source. If the source has an `etag` or a similar header, a
+ * HEAD request reads it.
  */
 import { canonicalJson } from "../contract/canonical-json.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";

@@ -14,7 +14,7 @@ const MARKER = "[REDACTED]";
 const BEGINNING_LENGTH = 16;
 /** Shorter texts are matched case-sensitively, since they can occur in other data by chance. */
 const MIN_LENGTH_IN_ANY_CASE = 8;
-/** Shorter secrets are not searched for in longer encoded texts, where they occur by chance. */
+/** Shorter secrets are not searched for in longer encoded texts, where they can occur by chance. */
 const MIN_EMBEDDED_BYTES = 8;
 
 export interface SecretRedactor {
@@ -129,8 +129,8 @@ function reversed(text: string): string {
 }
 
 /**
- * Finds secrets that were escaped or reversed before base64 encoding, or that have line breaks in
- * it.
+ * Returns a search for secrets that were escaped or reversed before base64 encoding, or whose
+ * base64 has line breaks.
  */
 function base64Search(secrets: readonly string[]): (text: string) => boolean {
   if (secrets.length === 0) return () => false;
@@ -233,7 +233,7 @@ function findEnd(tree: Branch, text: string, plain: string, start: number): numb
   return found;
 }
 
-/** Only a text that was made for this purpose has more overlapping matches. */
+/** More overlapping matches occur only in a text that was made to slow down the search. */
 const MAX_OVERLAPPING = 100;
 
 /**

@@ -22,7 +22,7 @@ export interface StripeList {
 export interface StripeChildren {
   readonly embeddedKey: string;
   readonly parentColumn: string;
-  /** Whether a child's own value for its parent's id is used, if it has one. */
+  /** Whether the parent's id is taken from the child, if the child contains it. */
   readonly usesOwnParentId: boolean;
   /** Where to read the rest of an incomplete list. `segment` is the id encoded for a path. */
   readonly overflow: (parent: { readonly id: string; readonly segment: string }) => StripeList;
