@@ -103,7 +103,7 @@ describe("a plugin run", () => {
     },
   );
 
-  it("succeeds even if the audit log cannot be written", async () => {
+  it("runs a plugin even if the audit log cannot be written", async () => {
     writeTree(host.userData, { "dcp-audit-logs": "a file" });
     install({ "index.mjs": moduleReturning("return 1") });
     expect((await run("tickets", "open")).result).toMatchObject({ rows: [{ value: 1 }] });

@@ -78,7 +78,7 @@ describe("the permission policy", () => {
     [evaluateSubprocessPermission, "rm", "Command rm not in allowed list", false],
     [evaluateIpcPermission, "any", "No IPC permission declared in manifest", false],
   ])(
-    "checks environment variables, commands and IPC, but allows a first-party plugin all (case %#)",
+    "checks environment variables, commands and IPC, unless the plugin is first party (case %#)",
     (evaluate, value, reason, requiresPrompt) => {
       expect(evaluate(others, TIER, value)).toEqual({
         allowed: reason === undefined,

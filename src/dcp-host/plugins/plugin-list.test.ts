@@ -24,7 +24,7 @@ function link(path: string, target: string): void {
 }
 
 describe("the plugin list", () => {
-  it("stays valid, and leaves out broken plugins and workspaces", async () => {
+  it("returns a valid list without the broken plugins and workspaces", async () => {
     writeTree(host.root, {
       "workspace.json": {
         plugins: {
@@ -103,7 +103,7 @@ describe("the plugin list", () => {
 });
 
 describe("a plugin's definition", () => {
-  it("comes from the draft rather than the installed plugin, with only the size of a large file", async () => {
+  it("shows the draft rather than the installed plugin, and only the size of a large file", async () => {
     writeTree(host.root, {
       "registry/a/manifest.json": "installed",
       "drafts/a/manifest.json": "x".repeat(300_001),
@@ -116,7 +116,7 @@ describe("a plugin's definition", () => {
     ]);
   });
 
-  it("contains nothing that is behind a symlink", async () => {
+  it("shows nothing that is behind a symlink", async () => {
     link("drafts/file/src/index.ts", privateFile);
     link("drafts/folder", join(host.home, "private"));
     for (const pluginId of ["file", "folder"]) {

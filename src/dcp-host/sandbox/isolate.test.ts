@@ -34,7 +34,7 @@ describe("an isolate", () => {
     );
   });
 
-  it("ends its process when that uses more than 2 GB per run plus 1 GB", async () => {
+  it("ends the process when it uses more than 2 GB per run plus 1 GB", async () => {
     const kill = vi.spyOn(process, "kill").mockReturnValue(true);
     const size = vi.spyOn(process.memoryUsage, "rss").mockReturnValue(3_072 * 2 ** 20);
     vi.spyOn(console, "error").mockReturnValue();

@@ -20,18 +20,18 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] 
 afterEach(() => void vi.useRealTimers());
 
 describe("the isolates of the SQL grammars", () => {
-  it("are shared by all runs while the checks are quick", async () => {
+  it("shares one isolate between all runs while the checks are quick", async () => {
     const seen = await Promise.all([execution().ask("a"), execution().ask("b")]);
     expect(seen[1]).toBe(Number(seen[0]) + 1);
   });
 
-  it("are disposed of after five idle minutes", async () => {
+  it("disposes of the isolate after five idle minutes", async () => {
     await execution().ask("a");
     await vi.advanceTimersByTimeAsync(5 * 60_000);
     expect(await execution().ask("b")).toBe(1);
   });
 
-  it("do not let an endless check delay other runs, and end it at the time limit", async () => {
+  it("does not let an endless check delay other runs, and ends it at the time limit", async () => {
     const endless = execution().ask("endless");
     const other = execution().ask("a");
     await vi.advanceTimersByTimeAsync(1_000);
@@ -40,7 +40,7 @@ describe("the isolates of the SQL grammars", () => {
     expect([await endless, await execution().ask("b")]).toEqual([undefined, 2]);
   });
 
-  it("end a check when its run ends", async () => {
+  it("ends a check when its run ends", async () => {
     const { ask, end } = execution();
     const verdicts = Promise.allSettled([ask("endless"), ask("endless")]);
     await vi.advanceTimersByTimeAsync(0);

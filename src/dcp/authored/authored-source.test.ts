@@ -145,7 +145,7 @@ describe("requests", () => {
     },
   });
 
-  it("merge the query parameters of the specification into the URL, and keep the types in the body", async () => {
+  it("merges the query parameters of the specification into the URL, and keeps types in the body", async () => {
     answerPages(() => ({}));
     const body = { shop: "{{input.shop}}", size: "{{input.size}}" };
     const fields = [
@@ -163,7 +163,7 @@ describe("requests", () => {
   });
 
   it.each(["../admin", "..", "%2e%2e/admin", "x/..\\../admin", ".\n./admin"])(
-    "refuse the input %j, which would leave the fixed part of the path",
+    "refuses the input %j, which would leave the fixed part of the path",
     async (shop) => {
       answerPages(() => ({}));
       await expect(run(request({}), { input: { shop } })).rejects.toThrow(
@@ -173,7 +173,7 @@ describe("requests", () => {
     },
   );
 
-  it("keep secrets in the URL out of error messages, whether encoded or not", async () => {
+  it("keeps secrets in the URL out of error messages, whether encoded or not", async () => {
     answer = (_, response) => response.writeHead(403).end("{}");
     const values: Record<string, string> = { key: "a/b c", part: "a" };
     const failed = run(
@@ -192,7 +192,7 @@ describe("requests", () => {
     expect(error.message).not.toMatch(/b c|b%20c/);
   });
 
-  it("are not sent if a secret is missing", async () => {
+  it("sends no request if a secret is missing", async () => {
     await expect(run({ auth: { secretKeys: ["key"] } })).rejects.toThrow("Missing DCP secret: key");
     expect(asked).toEqual([]);
   });
@@ -205,7 +205,7 @@ describe("answers", () => {
   ];
   const error = { errorPath: "errors", errorMessagePath: "errors.0.message" };
 
-  it("are reduced to the declared fields, and cause an error if they have no body", async () => {
+  it("returns only the declared fields of rows, and fails for an answer without a body", async () => {
     answer = (_, response) => response.end('{"data":[{"id":1,"to":[{"city":"Rome"}]},{"id":2}]}');
     const { rows, schema } = await run({ response: { rowsPath: "$.data", fields } });
     expect(rows).toEqual([
@@ -224,14 +224,14 @@ describe("answers", () => {
     ['{"errors":0}', "Source response reported an error: 0"],
     ['{"errors":false,"data":[1]}', "Response row 0 is not an object"],
     ['{"errors":null}', "Response rowsPath data did not resolve to an array"],
-  ])("cause an error if they are %s", async (body, message) => {
+  ])("fails for the answer %s", async (body, message) => {
     answer = (_, response) => response.end(body);
     await expect(run({ response: { rowsPath: "data", ...error } })).rejects.toThrow(message);
   });
 });
 
 describe("freshness", () => {
-  it("is requested only once for a fingerprint and the execution that follows it", async () => {
+  it("measures the freshness only once for a fingerprint and the execution that follows it", async () => {
     answer = (_, response) => response.setHeader("X-Version", "v7").end('{"data":[]}');
     const connector = connect({ freshness: { type: "object_version", header: "X-Version" } });
     const input = connector.normalizeInput({ shop: "north" });
@@ -248,7 +248,7 @@ describe("freshness", () => {
     expect(asked.slice(2)).toEqual([`HEAD ${path}`, `GET ${path}`]);
   });
 
-  it("causes an error if the answer does not have the expected header", async () => {
+  it("fails if the answer does not have the header that shows the freshness", async () => {
     answer = (_, response) => response.end();
     await expect(run({ freshness: { type: "etag" } })).rejects.toThrow(
       "Freshness response did not include etag",

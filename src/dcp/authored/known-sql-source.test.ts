@@ -23,7 +23,7 @@ function transport(answer: object = {}) {
 }
 
 describe("input", () => {
-  it("consists of SQL and named parameters only", () => {
+  it("accepts only SQL and named parameters", () => {
     const connector = connect();
     const input = connector.normalizeInput({
       sql: " select :B, :a ",
@@ -51,7 +51,7 @@ describe("input", () => {
       { sql: "select 1", parameters: { a: [[1]] } },
       "SQL parameter a has an unsupported value type",
     ],
-  ])("is refused if it is %j", (input, message) => {
+  ])("refuses the input %j", (input, message) => {
     expect(() => connect().normalizeInput(input)).toThrow(message);
   });
 });

@@ -83,7 +83,7 @@ describe.each(sources)(
 describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))(
   "the credentials of $name",
   ({ id, connector, runWith, failure }) => {
-    it("are required before any request is sent", async () => {
+    it("fails without credentials before it sends any request", async () => {
       const { message } = await failure({ ...runWith(() => new Error("asked")), settings: null });
       expect(message).toMatch(
         id === "google-analytics"
@@ -92,7 +92,7 @@ describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))
       );
     });
 
-    it("are redacted in error messages, and do not appear in spans", async () => {
+    it("redacts credentials in error messages, and keeps them out of spans", async () => {
       const refused = runWith(() => new Error(`No such key: ${SECRET}`));
       const { error, spans } = await traced(runSource(connector, refused));
       expect(error.message).toBe("No such key: [REDACTED]");

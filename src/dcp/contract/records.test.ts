@@ -84,7 +84,7 @@ describe("records", () => {
       DcpPluginManifest,
       withSource({ capabilities: { outputType: "tabular", queryModel: "mixed" } }),
     ],
-  ])("are decoded unchanged if valid, without undeclared members (case %#)", (schema, value) => {
+  ])("decodes a valid record unchanged, without undeclared members (case %#)", (schema, value) => {
     expect(Schema.decodeUnknownSync(schema)({ ...(value as object), extra: 1 })).toStrictEqual(
       value,
     );
@@ -179,7 +179,7 @@ describe("records", () => {
       "desktop_secure_storage bindings must use desktop_local_only visibility",
     ],
   ])(
-    "are refused if invalid, with the field and the violated rule (case %#)",
+    "refuses an invalid record, and names the field and the violated rule (case %#)",
     (schema, value, path, message) => {
       const decoded = Schema.decodeUnknownEither(schema)(value);
       const issues = ParseResult.ArrayFormatter.formatErrorSync(
@@ -191,7 +191,7 @@ describe("records", () => {
     },
   );
 
-  it("appear in errors by their name, not with their whole type", () => {
+  it("names a record in its error instead of printing the record's whole type", () => {
     const decode = () => Schema.decodeUnknownSync(DcpPluginManifest)({ ...manifest, runner: {} });
     expect(decode).toThrow(/^DcpPluginManifest\n/);
   });

@@ -143,7 +143,7 @@ describe("redirects", () => {
     { status: 302, location: undefined, redirect: "error", next: undefined },
     { status: 302, location: "/c", redirect: "manual", next: undefined },
   ])(
-    "with the status $status and the location $location lead to $next",
+    "follows the status $status with the location $location to $next",
     ({ status, location, redirect, next }) => {
       const asked = request(redirect ? { redirect } : {});
       expect(resolveHostFetchRedirect(response(status, location), asked)?.href).toBe(next);
@@ -155,14 +155,14 @@ describe("redirects", () => {
     { status: 303, method: "PUT", next: { method: "GET" } },
     { status: 307, method: "GET", next: { method: "GET", body } },
   ])(
-    "with the status $status after a $method request continue with $next",
+    "continues a $method request after the status $status with $next",
     ({ status, method, next }) => {
       const rewritten = rewriteRequestForRedirect(request({ method, body, query }), status);
       expect(rewritten).toEqual({ url: "https://shop.test/a?x=1", ...next });
     },
   );
 
-  it("are refused if the request forbids them or its body would be sent again", () => {
+  it("refuses a redirect if the request forbids it or its body would be sent again", () => {
     expect(() =>
       resolveHostFetchRedirect(response(302, "/c"), request({ redirect: "error" })),
     ).toThrow("The request does not permit redirects.");

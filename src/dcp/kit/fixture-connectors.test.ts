@@ -17,7 +17,7 @@ describe("fixture connectors", () => {
     [weakFixtureConnector, "watermark:2026-05-01T00:00:00.000Z"],
     [ttlFixtureConnector, "ttl-expires:2026-01-01T00:05:00.000Z"],
     [noneFixtureConnector, "observed:2026-01-01T00:00:00.000Z"],
-  ])("follow the connector contract (case %#)", (connector, keyPart) => {
+  ])("follows the connector contract (case %#)", (connector, keyPart) => {
     const { sources } = Schema.decodeUnknownSync(DcpConnectorManifest)(connector.manifest);
     const input = connector.normalizeInput({ dataset: " Sales ", limit: 1 });
     const result = Schema.decodeUnknownSync(DcpExecutionResult)(connector.execute(input, { now }));

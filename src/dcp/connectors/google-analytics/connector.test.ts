@@ -86,7 +86,7 @@ describe("a report of the pack", () => {
   });
   const period = pack("ga-geography-country-period");
 
-  it("ends yesterday in the property's time zone, and ignores a row limit", async () => {
+  it("covers the days up to yesterday in the property's time zone, and ignores a row limit", async () => {
     const { rows, requests, keyParts } = await run({ ...pack("ga-content-daily"), limit: 0 });
     expect(requests.map(({ json }) => json.dateRanges)).toEqual([
       [{ startDate: "2023-11-28", endDate: "2024-12-31" }],
@@ -110,7 +110,7 @@ describe("a report of the pack", () => {
     ]);
   });
 
-  it("has no week to date on a Monday", () => {
+  it("has no date range for the current week on a Monday", () => {
     const strategy = {
       grain: "period",
       backfillDays: 400,
@@ -130,7 +130,7 @@ describe("a report of the pack", () => {
     [{ rowCount: 2 }, "Truncated"],
     [{ rowCount: 2, rows: [{}, {}] }, "Truncated"],
   ])(
-    "is not published when the answer for its last date range has the flaw %j",
+    "does not publish a report if the answer for its last date range has the flaw %j",
     async (flaw, violations) => {
       const answer = (request: SeenRequest, index: number) => ({
         ...analyticsReport(request),
