@@ -1,7 +1,4 @@
-/**
- * What the plugin host needs from the application. It imports only types, since every start loads
- * it.
- */
+/** What the plugin host needs from the application. Imports only types, as every start loads it. */
 import type { Desktop } from "../platform/desktop.ts";
 
 export interface DcpHostApplication {

@@ -47,9 +47,7 @@ export function assertDcpLocalSqlRequestIdentity(
   }
 }
 
-/**
- * Reports a policy as missing to plugins that it does not list, so that they do not learn of it.
- */
+/** Reports a policy as missing to plugins that it does not list, so that they cannot detect it. */
 export function resolveDcpLocalSqlPolicy(
   request: DcpLocalSqlTransportRequest,
   policies: readonly DcpLocalSqlTransportPolicy[],

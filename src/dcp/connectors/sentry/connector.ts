@@ -111,7 +111,7 @@ function attributeFields({ attributes }: SentryInput): string[] {
   return attributes.map(({ requestField }) => requestField);
 }
 
-/** Uses the type that Sentry reports for an attribute, unless the user has given a type. */
+/** Replaces the default type "string" of an attribute by the type that Sentry reports. */
 function retyped(attribute: SentryField, reportedTypes: object): SentryField {
   const reported = REPORTED_TYPES.get(valueAt(reportedTypes, attribute.requestField));
   return attribute.type === "string" && reported ? { ...attribute, type: reported } : attribute;
