@@ -1,4 +1,4 @@
-/** Who may import whom: each folder itself and the lines below its own. */
+/** Folders of `src/`. Each may import only from itself and from folders in the lines below. */
 const LAYERS = [
   ["main"],
   ["agent", "warehouse", "dcp-host"],

@@ -1,7 +1,8 @@
 /**
- * Large companies open all encrypted connections and sign them anew. Their authority lies in the system's
- * store, where Node.js looks only when told so before it starts. Helpers and agents inherit it.
- * Not on a Mac, where reading the store can hold up the first request for many seconds.
+ * Makes Node.js trust the certificates in the system's store. Many companies decrypt all traffic in
+ * a proxy, and only this store contains the proxy's certificate. Node.js reads the variable only
+ * when it starts; helper processes and agents inherit it. It is not set on a Mac, where reading the
+ * store can delay the first request by many seconds.
  */
 export const SYSTEM_CERTIFICATES: Readonly<Record<string, string>> =
   process.platform === "linux" ? { NODE_USE_SYSTEM_CA: "1" } : {};

@@ -1,4 +1,4 @@
-/** The real OpenCode with a key of the user's in place of the gateway. */
+/** The real OpenCode with the user's own model account instead of the cloud's gateway. */
 import { readdirSync, writeFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import {
@@ -16,7 +16,7 @@ import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, startWorld } from "../testing/runtime-world.ts";
 
-vi.setConfig({ testTimeout: 600_000 }); // every change of accounts starts OpenCode anew
+vi.setConfig({ testTimeout: 600_000 }); // every change of accounts restarts OpenCode
 
 it("uses the user's own account while the gateway is down, and only while it is stored", async () => {
   const { cloud, runtimes, context, log } = await startWorld();
@@ -38,7 +38,7 @@ it("uses the user's own account while the gateway is down, and only while it is 
     isConnected: false,
   });
 
-  // Connecting an account is what people are told to do in an outage.
+  // The gateway is used again after an outage, even if the user has connected an account meanwhile.
   storeAccounts({
     openai: { type: "oauth", refresh: "r", access: "a", expires: Date.now() + 3_600_000 },
   });
@@ -48,7 +48,7 @@ it("uses the user's own account while the gateway is down, and only while it is 
   expect(cloud.heard).toContain("FIRST-WORDS");
   storeAccounts({});
 
-  // The message that meets an outage is told what to do, and the next one goes without the gateway.
+  // The first message in an outage fails with advice. The next one does not try the gateway.
   cloud.isGatewayUp = false;
   expect(await say("Hello?")).toMatch(/^failed: .*Try again, or connect OpenAI or Anthropic/);
   expect(await say("Hello?")).toContain("connect OpenAI or Anthropic in Settings > Connections");
@@ -85,11 +85,14 @@ it("passes the self-test only when the model answers", async () => {
   expect(log()).not.toContain("sk-own");
 });
 
-/** As OpenCode does after a sign-in in the browser. */
+/** Stores accounts as OpenCode does after a sign-in in the browser. */
 const storeAccounts = (accounts: object) =>
   writeFileSync(opencodeAuthJsonPath(), JSON.stringify(accounts));
 
-/** As if it had been fetched. Each start would spend seconds on the built-in list of all providers. */
+/**
+ * Stores a short list of models, as if OpenCode had fetched it. Otherwise each start would spend
+ * seconds on the built-in list of all providers.
+ */
 function cacheShortModelList(): void {
   const model = {
     id: "claude-sonnet-4-6",

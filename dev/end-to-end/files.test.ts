@@ -56,7 +56,7 @@ it.runIf(process.platform === "linux")(
     expect(execFileSync("tar", ["-tzf", archive], { encoding: "utf8" })).toBe("main.ts\n");
 
     await useDesktop(env, async () => {
-      // By now, only its first attachment still knows the file.
+      // After the restart, the application knows the file only from its first attachment.
       await attach(localHandle, "orders of last year");
       await expect(attach("unknown", "orders")).rejects.toThrow("no longer available");
     });

@@ -32,7 +32,7 @@ afterAll(async () => {
 });
 
 const goTo = (address: string) => page.leave((_desktop, to) => location.assign(to), address);
-/** What the panel on the stand-in's page got over the RPC port. */
+/** The update state that the stand-in's page shows. The page gets it over the RPC port. */
 const shownUpdateState = () =>
   page.run(() => document.querySelector("#update-state")?.textContent ?? "");
 
@@ -133,7 +133,10 @@ it("streams over the page's port, which each document has to ask for anew", asyn
 });
 
 it("takes the port from a page that misbehaves, and gives it another", async () => {
-  /** Posts frames, or as many zeros, on a new port and says what came of it. */
+  /**
+   * Posts frames on a new port, and returns whether the port answers or closes. A number stands for
+   * a frame with that many zeros.
+   */
   const use = (...frames: readonly (readonly number[] | number)[]) =>
     page.run(async (halvex, sent) => {
       const port = await new Promise<MessagePort>((resolve) => {
@@ -151,8 +154,8 @@ it("takes the port from a page that misbehaves, and gives it another", async () 
 
   const listOfFourThousandMillion = [0xdd, 0xff, 0xff, 0xff, 0xff];
   expect(await use(listOfFourThousandMillion, request("GetInfo"))).toBe("answered");
-  expect(await use(2_000_000)).toBe("closed"); // too much for the port
-  expect(await use(200_000_000)).toBe("closed"); // too much to leave the page
+  expect(await use(2_000_000)).toBe("closed"); // too large for the port
+  expect(await use(200_000_000)).toBe("closed"); // too large to leave the page at all
   const streams = Array.from({ length: 300 }, (_, id) => request("WatchClerkTokenRequests", id));
   expect(await use(...streams)).toBe("closed");
   expect(await use(request("GetInfo"))).toBe("answered");
@@ -166,14 +169,17 @@ function request(tag: string, id = 1): number[] {
   );
 }
 
-/** The most memory that the main process ever had. */
+/** Checks the peak memory of the main process. */
 function expectBoundedMemory(): void {
   if (process.platform !== "linux") return;
   const status = readFileSync(`/proc/${desktop.process.pid}/status`, "utf8");
   expect(Number(/VmHWM:\s+(\d+) kB/.exec(status)?.[1]) / 1024).toBeLessThan(600);
 }
 
-/** A page that uses the desktop in its first script and takes what it found to the usual page. */
+/**
+ * Serves a page whose first script already uses the desktop's API. It passes what it found to the
+ * usual page, in the address.
+ */
 async function earlyPage(...[{ url }, response]: Parameters<Route>): Promise<boolean> {
   if (url === "/early-frame") response.end();
   else if (url === "/early") response.end(EARLY_PAGE);

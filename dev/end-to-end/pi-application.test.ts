@@ -1,4 +1,4 @@
-/** Pi under the bundled application, whose guards and tools are bundles of their own. */
+/** Pi in the bundled application, where its guards and tools are separate bundles. */
 import { expect, it, onTestFinished } from "vitest";
 import type { ConnectionInfo } from "../../src/agent/records.ts";
 import { loadAgentRpcRoute } from "../product/agent-rpc.ts";
@@ -49,7 +49,8 @@ it("answers with its guards in place, and nothing of it outlives a killed applic
   const cutOff = chat.send(bash("sleep 600"));
   await expect.poll(running).toContain("sleep");
 
-  // A second Pi is held still as soon as it is there: like that, one that is loading hears nothing.
+  // Suspends a second Pi as soon as it starts. Like a Pi that is still loading, it cannot notice
+  // that the application ends.
   const known = processesThatUse(user.root).map(({ pid }) => pid);
   const starting = openChat(server as ConnectionInfo, origin).send("Hello");
   const isPi = ({ words }: RunningProcess) => words[0] === "pi" || words.includes("--no-session");
@@ -57,7 +58,8 @@ it("answers with its guards in place, and nothing of it outlives a killed applic
     processesThatUse(user.root).filter((found) => isPi(found) && !known.includes(found.pid));
   await expect.poll(newPis).not.toEqual([]);
   for (const { pid } of newPis()) process.kill(pid, "SIGSTOP");
-  await page.run((app) => app.localAgentGetConnectionInfo()); // the step that started it is over
+  // This call returns only after the main process has finished starting Pi.
+  await page.run((app) => app.localAgentGetConnectionInfo());
 
   desktop.process.kill("SIGKILL");
   await Promise.all([cutOff, starting]);

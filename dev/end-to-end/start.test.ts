@@ -16,7 +16,8 @@ describe("the application", () => {
     });
     const shown = () => document.querySelector("#info-version")?.textContent;
     await expect.poll(() => page.run(shown)).toBe("0.1.0");
-    await expect.poll(desktop.log).toContain("[warehouse-host] pong: startup"); // from a helper process
+    // This is the answer of a helper process.
+    await expect.poll(desktop.log).toContain("[warehouse-host] pong: startup");
 
     desktop.process.kill("SIGTERM");
     await desktop.exited;
@@ -33,7 +34,8 @@ describe("the application", () => {
     await desktop.exited;
     await expect.poll(() => helpers().map(({ pid }) => pid === before)).toEqual([false]);
     const main = helpers()[0]!.parent;
-    // A process that it is just starting looks like itself for a moment.
+    // A process that the application is just starting has the application's own command line for a
+    // moment.
     const mains = () => all().filter(({ words }) => words.includes(script));
     await expect.poll(mains).toMatchObject([{ pid: main }]);
     process.kill(main, "SIGKILL");

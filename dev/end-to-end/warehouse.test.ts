@@ -20,7 +20,7 @@ it("a person signs in to Snowflake once, and sees their account also after a res
   const home = temporaryFolder();
   mkdirSync(join(home, "bin"));
   writeFileSync(join(home, "opened"), "");
-  // In place of the person's browser.
+  // Records the address of the sign-in page instead of opening the user's browser.
   writeFileSync(join(home, "bin/xdg-open"), `#!/bin/sh\necho "$1" >> '${home}/opened'\n`, {
     mode: 0o755,
   });

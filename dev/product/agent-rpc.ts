@@ -1,4 +1,4 @@
-/** The agent RPC of the stand-in. Its operations take a while to load, so the first call does that. */
+/** The stand-in's agent RPC. Its operations load slowly, so they load only at the first call. */
 import type { SaveAgent } from "./cloud/agents.ts";
 import type { Route } from "./route.ts";
 
@@ -11,7 +11,10 @@ export function agentRpcRoute(saveInCloud?: SaveAgent): Route {
   };
 }
 
-/** For tests: on a busy machine, a first call that had to load them would outlast its caller's time limit. */
+/**
+ * For tests. Loads the operations in advance, because on a busy machine the first call would
+ * otherwise exceed its time limit.
+ */
 export async function loadAgentRpcRoute(saveInCloud?: SaveAgent): Promise<Route> {
   const [{ makeAgentRpcRoute }, { agentRpcAnswers }] = await Promise.all([
     import("../../src/agent-rpc/testing/agent-rpc-service.ts"),

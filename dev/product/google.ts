@@ -1,7 +1,10 @@
-/** Google's stand-in under the product's own address, where a person's browser can open it. */
+/**
+ * Serves the stand-in for Google at the product's own address, where the user's browser can open
+ * it.
+ */
 import type { Route } from "./route.ts";
 
-/** Loads at its first call, since BigQuery's part brings a database. */
+/** Loads the stand-in at the first request, because its BigQuery part includes a database. */
 export function googleRoute(): Route {
   let loading: Promise<Route> | undefined;
   return async (request, response) => {
@@ -11,7 +14,10 @@ export function googleRoute(): Route {
   };
 }
 
-/** With this environment a development build of the desktop comes here for BigQuery. */
+/**
+ * Returns environment variables that make a development build of the desktop use this stand-in for
+ * BigQuery.
+ */
 export function googleEnvironment(origin: string): Record<string, string> {
   return {
     KELTO_DEV_GOOGLE_URL: `${origin}/google`,

@@ -9,16 +9,17 @@ import type { Route } from "./route.ts";
 export interface RemotePage {
   readonly route: Route;
   /**
-   * Runs the function in the page that asks next and gives its result, which must be plain JSON. The
-   * function travels as text: it may use its arguments and the browser's globals only.
+   * Runs the function in the next page that asks for a task, and returns its result, which must be
+   * plain JSON. The function is sent as text, so it can use only its arguments and the browser's
+   * globals.
    */
   run<V extends readonly unknown[], R>(
     fn: (desktop: DesktopApi, ...values: V) => R,
     ...values: V
   ): Promise<Awaited<R>>;
   /**
-   * For what ends the document, such as a reload. Completes just before the function runs. That document
-   * takes no further task, so none is lost with it.
+   * Like `run`, for functions that end the document, such as a reload. Resolves just before the
+   * function runs. The ending document takes no further task, so no task is lost with it.
    */
   leave<V extends readonly unknown[]>(
     fn: (desktop: DesktopApi, ...values: V) => unknown,
@@ -33,14 +34,17 @@ interface Task extends PromiseWithResolvers<unknown> {
 export function createRemotePage(): RemotePage {
   const tasks: Task[] = [];
   const queued: number[] = [];
-  /** Several can wait, since a page that has gone is noticed late. */
+  /**
+   * Resolves the requests that wait for a task. Several can wait, because the end of a page is
+   * noticed late.
+   */
   const waiting: (() => void)[] = [];
 
   const route: Route = async (request, response) => {
     const [, place, name] = request.url?.split("/") ?? [];
     if (place !== "remote") return false;
     if (name === "next") {
-      // A page that reloads leaves its question behind; the next one takes the task.
+      // A page that reloads leaves its request open. The task is then for the next page.
       if (queued.length === 0) await new Promise<void>((resolve) => waiting.push(resolve));
       if (!response.closed) response.end(String(queued[0]));
       return true;
@@ -49,7 +53,8 @@ export function createRemotePage(): RemotePage {
     const task = tasks[number];
     if (task === undefined) return false;
     if (request.method === "GET") {
-      // Only now is it certain that the page lives: one that has just ended may have been answered above.
+      // Only this request shows that the page still exists. The answer above can go to a page that
+      // has just closed.
       if (queued[0] === number) queued.shift();
       response.writeHead(200, { "content-type": "text/javascript" }).end(task.script);
       return true;

@@ -16,15 +16,15 @@ export interface Product {
   close(): Promise<void>;
 }
 
-/** The page's own policy, as strict as a careful product would send it. */
+/** The page's content security policy, as strict as that of a careful product. */
 const CONTENT_POLICY =
   "default-src 'none'; script-src 'self'; style-src 'self'; img-src 'self'; connect-src 'self'";
 
 export async function startProduct(options: {
-  /** 0 takes a free port. */
+  /** With 0, the system chooses a free port. */
   port: number;
   routes?: readonly Route[];
-  /** For tests: the page does what they say. */
+  /** Only for tests: lets them run functions in the page. */
   remote?: RemotePage;
 }): Promise<Product> {
   const { remote } = options;
@@ -46,8 +46,8 @@ export async function startProduct(options: {
     });
     return server;
   };
-  // The browser takes "localhost" for either address. Another program on the second one would have its
-  // page shown in the window, with the desktop's page API.
+  // Browsers resolve "localhost" to either address. If another program listened on the second one,
+  // the window could show its page and give it the desktop's page API.
   const first = await listen("127.0.0.1", options.port);
   const { port } = first.address() as AddressInfo;
   const second = await listen("::1", port).catch((error: NodeJS.ErrnoException) => {
@@ -81,7 +81,7 @@ async function answer(
   response.writeHead(404).end("Not found");
 }
 
-/** The web application itself: every path without a file of its own shows the one page. */
+/** Serves the web application. Every path that has no file shows its only page. */
 export async function pageRoute(obeysTests: boolean): Promise<Route> {
   const folder = new URL("./page/", import.meta.url);
   const bundled = await build({

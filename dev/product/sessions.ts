@@ -1,4 +1,7 @@
-/** Who is signed in to the stand-in. A page shows its session's cookie, everything else its token. */
+/**
+ * Who is signed in to the stand-in. The page identifies its session by a cookie, every other client
+ * by a token.
+ */
 import type { IncomingMessage } from "node:http";
 import { bearerToken } from "../vendors/http.ts";
 
@@ -13,12 +16,12 @@ export interface Session {
   token: string;
 }
 
-/** By the value of their cookie. */
+/** All sessions, by the value of their cookie. */
 export type Sessions = Map<string, Session>;
 
 export const PERSON: Person = { name: "Ada Lovelace", userId: "ada", orgId: "stand-in" };
 
-/** The one whose token the request bears. */
+/** Returns the person whose token the request carries. */
 export function callerOf(sessions: Sessions, request: IncomingMessage): Person | undefined {
   return sessions.values().find(({ token }) => token === bearerToken(request))?.person;
 }

@@ -1,4 +1,6 @@
-/** The object store of the stand-in: it keeps what is sent to an upload address, by its name. */
+/**
+ * The stand-in's object store. It keeps each uploaded file under the name in its upload address.
+ */
 import { createHmac, randomBytes, randomUUID } from "node:crypto";
 import { buffer } from "node:stream/consumers";
 import type { Route } from "./route.ts";
@@ -6,7 +8,10 @@ import type { Route } from "./route.ts";
 const SIGNED = "signed-";
 const signingKey = randomBytes(32);
 
-/** Anybody may make up a plain address. One that was issued is as strict as real storage. */
+/**
+ * Accepts any made-up name. An address from `issueUploadAddress` needs its signature and a content
+ * length, as in real storage.
+ */
 export function uploadsRoute(store: Map<string, Buffer>): Route {
   return async (request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? "/", "http://localhost");
@@ -25,7 +30,10 @@ export function uploadsRoute(store: Map<string, Buffer>): Route {
   };
 }
 
-/** The key is the name under which the store will keep it. */
+/**
+ * Returns a signed address for one file. `uploadKey` is the name under which the store will keep
+ * it.
+ */
 export function issueUploadAddress(origin: string): { uploadUrl: string; uploadKey: string } {
   const uploadKey = `${SIGNED}${randomUUID()}`;
   const uploadUrl = `${origin}/uploads/${uploadKey}?signature=${signatureOf(uploadKey)}`;

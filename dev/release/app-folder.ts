@@ -1,6 +1,6 @@
 /**
- * Lays out the application so that it runs on another machine. Scripts and resources lie where they do in a
- * checkout, under `dist/`, and no path in the folder leads out of it.
+ * Puts the application into a folder that runs on other computers. Scripts and resources have the
+ * same places as in a checkout, under `dist/`. No link in the folder leads out of it.
  */
 import {
   chmodSync,
@@ -23,7 +23,10 @@ import { SYSTEM_CERTIFICATES } from "../system-certificates.ts";
 import { copyInstalledPackages } from "./installed-packages.ts";
 import { thirdPartyNotices } from "./notices.ts";
 
-/** It lies beside the command that uses it too: of a home folder, Pi's sandbox shows only what is on the PATH. */
+/**
+ * Installed in the folder of the `duckdb` command, which needs it too. In a home folder, Pi's
+ * sandbox shows only folders on the PATH.
+ */
 const DUCKDB_PACKAGE = "@duckdb/node-api";
 const PI_PACKAGES = [
   "@earendil-works/pi-coding-agent",
@@ -43,10 +46,10 @@ MimeType=x-scheme-handler/halvex;
 `;
 
 export async function makeAppFolder(options: {
-  /** It is made anew. */
+  /** An existing folder is deleted first. */
   readonly folder: string;
   readonly settings: Partial<BuildSettings>;
-  /** Laid over the resources. */
+  /** A folder of files that are added to the resources, or replace them. */
   readonly productResources?: string | undefined;
 }): Promise<void> {
   const { folder, settings, productResources } = options;
@@ -85,7 +88,7 @@ async function layOutResources(folder: string, product: string | undefined): Pro
   if (!isGiven("icon.png")) copyFileSync("build/icon.png", join(folder, "icon.png"));
   const prebake = "opencode-plugin-prebake";
   cpSync(join("dist/resources", prebake), join(folder, prebake), { recursive: true });
-  // With a filter Node.js copies by itself, and only then does it follow the links inside the folder.
+  // `cpSync` follows the links inside a folder only if it has a filter.
   const followingLinks = { recursive: true, dereference: true, filter: () => true };
   if (product !== undefined) cpSync(product, folder, followingLinks);
 }
@@ -110,7 +113,10 @@ function copyProgram(source: string, target: string): void {
   chmodSync(target, 0o755);
 }
 
-/** A command that runs a script with our own Node.js. Both are named from the command's folder. */
+/**
+ * Writes a command that runs the script with our own Node.js. Both paths are relative to the
+ * command's folder.
+ */
 function writeLauncher(file: string, node: string, script: string): void {
   const lines = [
     "#!/bin/sh",

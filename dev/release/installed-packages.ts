@@ -1,4 +1,7 @@
-/** Copies installed packages with all that they need to run on this system, and without the rest. */
+/**
+ * Copies installed packages and their dependencies, without the files that are not needed to run
+ * them on this system.
+ */
 import { cpSync, existsSync, readFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 
@@ -9,18 +12,21 @@ interface Manifest {
   readonly peerDependenciesMeta?: Readonly<Record<string, { readonly optional?: boolean }>>;
 }
 
-/** What only compilers, debuggers and the packages' own developers read, and a second copy of a program. */
+/**
+ * Files that only compilers, debuggers and the packages' own developers read, and a second copy of
+ * esbuild's executable.
+ */
 const NEVER_LOADED = /\.([cm]?ts|map|tsbuildinfo|tgz)$|\/(test|tests|__tests__)$|\/esbuild\/bin$/;
-/** Pi loads this one as it was written. */
+/** Pi loads this package from its TypeScript source. */
 const LOADED_AS_SOURCE = "node_modules/pi-claude-bridge/src/";
-/** How the names of native parts tell their system. */
+/** Words in the names of native files that say for which system a file is. */
 const SYSTEMS = ["linux", "darwin", "win32", "freebsd", "android", "musl"];
 const PROCESSORS = ["x64", "arm64", "ia32"];
 const OTHER_SYSTEMS = new Set(
   [...SYSTEMS, ...PROCESSORS].filter((word) => word !== process.platform && word !== process.arch),
 );
 
-/** Each package gets the place below the folder that it has below the checkout, so it finds the same others. */
+/** Each package keeps its path relative to the checkout, so that it finds the same dependencies. */
 export function copyInstalledPackages(names: readonly string[], folder: string): void {
   for (const source of withDependencies(names)) {
     const isShipped = (path: string) => {
@@ -48,14 +54,17 @@ function withDependencies(names: readonly string[]): Set<string> {
   return folders;
 }
 
-/** As Node.js looks for it. An optional one may be absent. */
+/** Finds a dependency in the same way as Node.js. Optional dependencies can be missing. */
 function findPackage(name: string, from: string): string | undefined {
   const folder = join(from, "node_modules", name);
   if (existsSync(folder)) return folder;
   return from === "." ? undefined : findPackage(name, dirname(from));
 }
 
-/** Scripts with such names stay: a package may load them all and choose later. */
+/**
+ * Checks only folders and native files. Scripts named after other systems are needed, because a
+ * package can load them all and choose later.
+ */
 function isForOtherSystem(path: string): boolean {
   const name = basename(path);
   const isFolderOrAddon = !name.includes(".") || name.endsWith(".node");

@@ -1,5 +1,6 @@
 /**
- * Makes the application for this system as a folder, and from that its image. See `docs/releasing.md`.
+ * Builds the application for this system as a folder, and makes an AppImage from it. See
+ * `docs/releasing.md`.
  *
  *     npm run package -- [--settings FILE] [--resources FOLDER] [--output FOLDER]
  */
@@ -35,7 +36,7 @@ async function makeRelease(): Promise<void> {
   }
 
   const [folder, image] = [resolve(output, "Kelto.AppDir"), resolve(output, "Kelto.AppImage")];
-  rmSync(image, { force: true }); // an older one must not be taken for this build
+  rmSync(image, { force: true }); // an older image must not be mistaken for this build
   await makeAppFolder({ folder, settings, productResources: resources });
   const imageTool = findOnPath("appimagetool");
   if (imageTool === undefined) {

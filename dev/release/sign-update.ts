@@ -1,11 +1,11 @@
 /**
- * Writes the signed answer of the update feed for a new image:
+ * Writes the file that the update feed sends to offer a new AppImage, and signs it:
  *
  *     npm run sign-update -- --image Kelto.AppImage --url https://… --key private.pem --feed feed.json
  *
- * The version is that of package.json, the target this system, unless --version and --target say otherwise.
- * `openssl genpkey -algorithm ed25519 -out private.pem` makes a key. The public key is shown as the build
- * settings want it.
+ * Without --version and --target, the version is that of package.json, and the image is for this
+ * system. `openssl genpkey -algorithm ed25519 -out private.pem` makes a key. The command prints the
+ * public key in the form that the release settings need.
  */
 import { createPrivateKey, createPublicKey, sign } from "node:crypto";
 import { readFileSync, statSync, writeFileSync } from "node:fs";

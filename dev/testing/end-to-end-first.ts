@@ -1,6 +1,7 @@
 /**
- * The order in which test files start. A fresh clone knows no durations and goes by size, so a small file
- * that runs for a minute would begin last, with all other cores idle.
+ * Starts the end-to-end tests first, because they take longest. By default, Vitest starts the
+ * largest files first if it knows no durations, as in a fresh clone. A small file that runs for a
+ * minute would then start last, while all other cores are idle.
  */
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 

@@ -1,6 +1,7 @@
 /**
- * Picks files in a started application. It believes that it has a display, finds a picker command that
- * answers what the test says, and its browser, which shows nothing, takes files for the page's own inputs.
+ * Plays a user who picks files in a running application. The application believes that it has a
+ * display. Its file picker is a command that returns the path that the test has chosen. Its browser
+ * shows no window, and gets files for the page's own inputs through DevTools.
  */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
@@ -8,9 +9,9 @@ import { openDevTools, writeTestBrowser } from "./test-browser.ts";
 
 export interface PickingUser {
   readonly env: Readonly<Record<string, string>>;
-  /** The folder that `env` puts at the head of the PATH. */
+  /** The folder that `env` puts first on the PATH. */
   readonly commands: string;
-  /** What the next pickers of the system answer; null cancels them. */
+  /** Sets the path that the system's file picker returns from now on. `null` cancels the picker. */
   pick(path: string | null): void;
   /** Puts a file into an input of the page that is shown. */
   putInto(selector: string, path: string): Promise<void>;

@@ -1,6 +1,10 @@
-/** BigQuery's sign-in listens on a fixed port among those that the system gives to any server of a test. */
+/**
+ * Reserves the fixed port of BigQuery's sign-in. Otherwise the system could give it to any server
+ * of a test.
+ */
 import { reservePort } from "../../src/base/testing/reserve-port.ts";
 
 export default async function reserveSignInPort(): Promise<void> {
-  await reservePort(39271).catch(() => {}); // another run of the tests is signing in, and has reserved it
+  // If this fails, another test run is using the port and has reserved it.
+  await reservePort(39271).catch(() => {});
 }

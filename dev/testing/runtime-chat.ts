@@ -1,4 +1,4 @@
-/** A chat straight with the runtime registry and the real OpenCode, without the agent server around them. */
+/** Chats directly with the runtime registry and the real OpenCode, without the agent server. */
 import {
   type ModelMessage,
   streamText,
@@ -34,7 +34,10 @@ export interface MessageOptions {
   readonly onPart?: (part: TextStreamPart<ToolSet>, runtime: OpencodeRuntime) => unknown;
 }
 
-/** Each message gives the answer's text, or "failed: " and the reason. */
+/**
+ * Returns a function that sends a message. It returns the answer's text, or "failed: " and the
+ * reason.
+ */
 export function runtimeChat(
   { registry, run }: ReturnType<typeof startRuntimes>,
   context: LocalAgentContext,

@@ -1,4 +1,6 @@
-/** The stand-in of the product for a test file: its page does what the tests say. */
+/**
+ * Starts the stand-in for the product for one test file, whose tests can run functions in its page.
+ */
 import { afterAll } from "vitest";
 import { startEntryPage } from "../product/entry-page.ts";
 import { createRemotePage, type RemotePage } from "../product/remote-page.ts";
@@ -8,13 +10,16 @@ import { startProduct } from "../product/server.ts";
 export interface TestProduct {
   readonly page: RemotePage;
   readonly origin: string;
-  /** For the environment of the applications that show it. */
+  /** Environment variables for applications that show this product. */
   readonly env: { readonly VITE_PORT: string };
-  /** For their build settings. */
+  /** For the build settings of applications that show this product. */
   readonly devEntryPort: number;
 }
 
-/** Call it at the top of a test file, which closes it at its end. */
+/**
+ * Must be called at the top of a test file. The product closes when the tests of the file have
+ * ended.
+ */
 export async function startTestProduct(...routes: readonly Route[]): Promise<TestProduct> {
   const page = createRemotePage();
   const product = await startProduct({ port: 0, remote: page, routes });

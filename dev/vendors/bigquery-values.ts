@@ -1,4 +1,4 @@
-/** DuckDB's columns and values in the form in which BigQuery sends its own. */
+/** Converts DuckDB's columns and values into the form in which BigQuery sends them. */
 import {
   DuckDBBlobValue,
   DuckDBListValue,
@@ -39,7 +39,10 @@ export function bigQueryField(name: string, type: DuckDBType): Field {
   return { name, type: "RECORD", mode: "NULLABLE", fields };
 }
 
-/** As asked for, times are microseconds, or floats such as "1.700000000123456E9". */
+/**
+ * Timestamps are sent as microseconds if `inMicros` is true, otherwise as floats in seconds such as
+ * "1.700000000123456E9".
+ */
 export const bigQueryRow = (values: readonly DuckDBValue[], inMicros: boolean) => ({
   f: values.map((value) => cell(value, inMicros)),
 });

@@ -1,6 +1,7 @@
 /**
- * The part of the stand-in that hands work to desktops. Its database and sync server need 20 s and 1 GB, so
- * the first request of a signed-in page starts them. They end with this process, however it ends.
+ * The part of the stand-in that gives work to desktops. Its database and sync server need 20
+ * seconds to start and 1 GB of memory, so they start only at the first request of a signed-in page.
+ * They end with this process, however it ends.
  */
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import { sendJson } from "../../vendors/http.ts";
@@ -12,9 +13,12 @@ import type { RunningCloud } from "./running-cloud.ts";
 
 export interface Cloud {
   readonly route: Route;
-  /** Starts it, unless that has happened. */
+  /** Starts the database and the sync server, unless they are started already. */
   readonly start: (origin: string) => Promise<RunningCloud>;
-  /** For what the agent RPC is told. An agent that the cloud does not know changes nothing. */
+  /**
+   * Saves what agents report over the agent RPC. Ignores agents that are not in the cloud's
+   * database.
+   */
   readonly saveAgent: SaveAgent;
 }
 
@@ -39,11 +43,12 @@ export function createCloud(sessions: Sessions, uploads: ReadonlyMap<string, Buf
 
   const route: Route = async (request, response) => {
     if (!/^\/api\/(cloud|trpc|zero)\b/.test(request.url ?? "")) return false;
-    // The sync server listens on all interfaces, and asks here with whatever token it is shown.
+    // Other computers can reach the sync server, which forwards their tokens to this route.
     const caller = callerOf(sessions, request);
     if (caller === undefined) return sendJson(response, { error: "Not signed in" }, 401);
     if (request.url === "/api/cloud") {
-      start(`http://localhost:${request.socket.localPort}`).catch(() => {}); // the state says why
+      // If the start fails, `state` contains the reason.
+      start(`http://localhost:${request.socket.localPort}`).catch(() => {});
       return sendJson(response, state);
     }
     return running?.answer(caller, request, response) ?? sendJson(response, state, 503);

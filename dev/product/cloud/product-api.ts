@@ -26,7 +26,7 @@ export function productApi(requests: Requests, agents: Agents) {
           ? ok()
           : refusal("REQUEST_NOT_PENDING", "The request is not pending"),
       ),
-      // This cloud never takes work back from a silent desktop.
+      // Does nothing, because this cloud never takes work back from a desktop that has gone silent.
       heartbeat: ofRequest.mutation(() => ok()),
       submitResult: ofRequest
         .input(z.object({ resultMetadata: z.looseObject({ type: z.string() }) }))

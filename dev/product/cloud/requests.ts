@@ -1,4 +1,7 @@
-/** The work requests in the cloud's database. Each change is one statement, so of two desktops one wins. */
+/**
+ * Work requests in the cloud's database. Each change is one SQL statement, so if two desktops claim
+ * the same request, only one succeeds.
+ */
 import type pg from "pg";
 import type { Person } from "../sessions.ts";
 import { SAMPLE_SOURCE_ID, type ShownRequest } from "./records.ts";
@@ -11,7 +14,9 @@ export interface StoredRequest extends Omit<ShownRequest, "result"> {
 }
 
 export function openRequests(database: pg.Pool) {
-  /** Answers whether the request was in one of these states. */
+  /**
+   * Changes a request that is in one of the states `from`. Returns false if it is in another state.
+   */
   const change = async (
     { orgId }: Person,
     id: string,
@@ -57,7 +62,7 @@ export function openRequests(database: pg.Pool) {
     cancel: (caller: Person, id: string) =>
       change(caller, id, ["pending", "in_progress"], "status = 'canceled'"),
 
-    /** Newest first. */
+    /** Returns the newest requests of the person's organisation, newest first. */
     async list({ orgId }: Person, limit: number): Promise<StoredRequest[]> {
       const { rows } = await database.query<StoredRequest>(
         `select id, status, request_params->>'sql' as sql, request_params->>'uploadKey' as "uploadKey",

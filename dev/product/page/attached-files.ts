@@ -1,4 +1,4 @@
-/** Files that the user has added to the chat. They travel with the next message. */
+/** Files that the user has added to the chat. They are sent with the next message. */
 import type { LocalContextFileSchema } from "../../../src/contract/desktop-contract/files.ts";
 
 export type LocalFile = typeof LocalContextFileSchema.Type;
@@ -7,7 +7,7 @@ const waiting: LocalFile[] = [];
 
 export const attachToNextMessage = (file: LocalFile) => void waiting.push(file);
 
-/** As parts of the message. */
+/** Returns the waiting files as parts of a message, and forgets them. */
 export function takeAttachedFiles() {
   const items = waiting.splice(0).map(({ localHandle, displayName, sizeBytes }) => ({
     id: localHandle,

@@ -1,11 +1,11 @@
-/** The chat as the stand-in's cloud keeps it. The page reads and writes it over the agent RPC. */
+/** Reads and writes the chat that the stand-in's cloud stores, over the agent RPC. */
 import type { UIMessage } from "ai";
 import { callAgentRpc } from "../../../src/agent-rpc/plain-client.ts";
 import type { AgentRecord } from "../../../src/agent-rpc/records/agents.ts";
 
 export type SavedStatus = Pick<AgentRecord, "status" | "failureReason">;
 
-/** What the product sends with every turn. The stand-in takes any token. */
+/** The context that the page sends with every turn. The stand-in accepts any token. */
 export const agentContext = (agentId: string) => ({
   agentId,
   orgId: "stand-in",
@@ -19,7 +19,10 @@ export const savedMessages = (agentId: string) =>
 export const savedStatus = (agentId: string) =>
   call(agentId, "GetAgentById") as Promise<SavedStatus>;
 
-/** As the product does it before it posts a turn, so that a reload finds the question. */
+/**
+ * Must be called before a turn is posted, so that a reload still finds the question. The product
+ * does the same.
+ */
 export async function saveAsRunning(
   agentId: string,
   messages: readonly UIMessage[],

@@ -1,4 +1,7 @@
-/** A chat with an agent that runs on this computer. The buttons send scripts that the scripted model obeys. */
+/**
+ * A chat with an agent that runs on this computer. The example buttons send scripts to the scripted
+ * model.
+ */
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { type ChatSession, openChat } from "./chat-session.ts";
 import { transcriptIn } from "./chat-transcript.ts";
@@ -102,7 +105,8 @@ async function chatView(
     status.replaceChildren(badge, isTold ? "" : failureReason);
   };
   draw();
-  // Its view may open later, and before that it has no end to show.
+  // Scrolls to the end when the transcript is first visible, because a hidden element cannot
+  // scroll.
   const opened = new ResizeObserver(() => {
     if (transcript.offsetHeight === 0) return;
     transcript.scrollTop = transcript.scrollHeight;

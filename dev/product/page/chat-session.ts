@@ -1,4 +1,7 @@
-/** One chat with an agent, over the AI SDK's own client. It outlives reloads: the cloud and the server have it. */
+/**
+ * One chat with an agent, through the AI SDK's own client. It survives a reload, because the cloud
+ * stores the chat and the agent server keeps the running answer.
+ */
 import { AbstractChat, type ChatState, DefaultChatTransport, type UIMessage } from "ai";
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import type { LocalAgentConnectionInfo } from "../../../src/contract/desktop-contract/local-agent.ts";
@@ -14,7 +17,10 @@ import {
 
 export type ChatSession = Awaited<ReturnType<typeof openChat>>;
 
-/** The last save can come a moment after the last word. */
+/**
+ * How often, and how many times, the page looks for the saved end of a turn. It can be saved a
+ * moment after the last word has arrived.
+ */
 const SAVE_POLL_MS = 250;
 const SAVE_POLLS = 80;
 
@@ -47,7 +53,7 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
       api: `${baseUrl}/stream`,
       headers,
       async prepareSendMessagesRequest({ messages, trigger }) {
-        onChange(); // "Try again" has taken the last answer away
+        onChange(); // "Try again" has removed the last answer
         await saveAsRunning(agentId, messages);
         return {
           body: { messages, trigger, turnId: turnId(), localAgentContext: agentContext(agentId) },
@@ -57,7 +63,7 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
     }),
   });
 
-  /** Shows the answer while it comes, and then the chat as the cloud has it. */
+  /** Shows the answer while it arrives, and then the chat as the cloud has saved it. */
   async function follow(answer: () => Promise<void>): Promise<void> {
     isBusy = true;
     onChange();
@@ -82,7 +88,8 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
   }
 
   if (saved.status === "running") {
-    // The server tells the answer from its first word, so what was saved of it would stand twice.
+    // The server sends the running answer again from its first word, so the saved part would be
+    // shown twice.
     if (state.messages.at(-1)?.role === "assistant") state.messages = state.messages.slice(0, -1);
     void follow(() => chat.resumeStream());
   }
@@ -93,9 +100,12 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
     send: (text: string) =>
       follow(() => chat.sendMessage({ parts: [...takeAttachedFiles(), { type: "text", text }] })),
     tryAgain: () => follow(() => chat.regenerate()),
-    /** The client's own `stop()` would only hang up. */
+    /** The AI SDK's own `stop()` would only close the connection, and the agent would go on. */
     stop: () => desktop.localAgentStopStream({ agentId }) as Promise<{ status: string }>,
-    /** One list of labels for each question. Without any, the question is rejected. */
+    /**
+     * `answers` has a list of chosen labels for each question. Without `answers`, the question is
+     * rejected.
+     */
     answer: async (question: { questionId: string; sessionId: string }, answers?: string[][]) => {
       const { questionId, sessionId } = question;
       const url = `${baseUrl}/question/${questionId}/${answers ? "reply" : "reject"}`;
@@ -106,7 +116,10 @@ export async function openChat(desktop: DesktopApi, agentId: string, onChange: (
   };
 }
 
-/** The client's message is all that the agent server has answered: a record with the reason. */
+/**
+ * Returns the reason for a failed turn. The AI SDK's error message is the whole answer of the agent
+ * server, which contains the reason as JSON.
+ */
 function reasonOf(error: Error | undefined): string | undefined {
   try {
     return (JSON.parse(error?.message ?? "") as { error?: string }).error;

@@ -8,7 +8,10 @@ import { element, field, result, row, stateBadge, type WorkState } from "./eleme
 
 type Part = UIMessage["parts"][number];
 
-/** Absent when nobody works on the message any more. */
+/**
+ * Sends the user's answer to an agent's question. Undefined if the agent has stopped working on the
+ * message.
+ */
 type Answer = ChatSession["answer"] | undefined;
 
 interface QuestionInput {
@@ -18,11 +21,17 @@ interface QuestionInput {
 }
 
 const SCRIPT_LINE = /^(?:CALL|FAIL|THINK|SLOW)\b.*/ms;
-/** What the desktop adds to a message for the agent, about attached files. */
+/**
+ * Finds text about attached files that the desktop adds to a message for the agent. It is not
+ * shown.
+ */
 const FOR_AGENT = /^\s*<context-definitions>/;
 const TODO_MARKS = { pending: "○", in_progress: "◐", completed: "●", cancelled: "×" };
 
-/** Gives a function that draws anew only what has changed, so an open fold or a choice stays as it is. */
+/**
+ * Returns a function that shows the messages. It replaces only what has changed, so that opened
+ * details and selected options stay as they are.
+ */
 export function transcriptIn(container: HTMLElement) {
   const drawn = new WeakMap<Element, string>();
   return (messages: readonly UIMessage[], answer: Answer) => {

@@ -1,4 +1,7 @@
-/** Joins the desktop to the cloud while somebody is signed in, as the product's web application does. */
+/**
+ * Connects the desktop to the cloud while a user is signed in, as the product's web application
+ * does.
+ */
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import type { CloudState } from "../cloud/records.ts";
 import type { Person } from "../sessions.ts";
@@ -10,7 +13,9 @@ export async function whoIsSignedIn(): Promise<SignedIn | undefined> {
   return person.name === null ? undefined : person;
 }
 
-/** Completes when the cloud has started and the desktop has been told. */
+/**
+ * Waits until the cloud has started, and then tells the desktop where it is and who is signed in.
+ */
 export async function linkDesktopToCloud(desktop: DesktopApi, person: SignedIn): Promise<void> {
   let state: CloudState;
   while ((state = await askCloud<CloudState>("")).status === "starting") await pause(500);

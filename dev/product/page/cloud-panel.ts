@@ -1,4 +1,7 @@
-/** Both ends of work from the cloud: somebody asks for it there, and this desktop's user allows it. */
+/**
+ * Both sides of work from the cloud: forms that request work, and switches with which the user lets
+ * this desktop do it.
+ */
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import type { LocalDesktopSourceState } from "../../../src/contract/desktop-contract/preferences.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
@@ -24,7 +27,7 @@ const SAMPLE_SQL = "select customer, amount, paid\nfrom sales.orders\norder by a
 const SAMPLE_TASK = "Say hello from my desktop.";
 const REFRESH_MS = 400;
 
-/** By the status of a request or an agent. */
+/** What is shown for each status of a request or an agent. */
 const BADGES: Record<string, readonly [WorkState, string]> = {
   pending: ["waiting", "waiting"],
   in_progress: ["running", "running"],
@@ -119,7 +122,7 @@ async function switches(desktop: DesktopApi, orgId: string, fail: (error: unknow
   );
 }
 
-/** Leaves alone what has not changed, so that focus, selection and scrolling stay. */
+/** Replaces only cards that have changed, so that focus, selection and scroll position stay. */
 function showList<Item>(
   list: HTMLElement,
   items: readonly Item[],

@@ -1,4 +1,4 @@
-/** Builds the page's elements; texts stay texts. */
+/** Builds the page's elements. Strings are always inserted as text, never as HTML. */
 import { errorMessage } from "../../../src/base/error-cause.ts";
 
 export function element<Tag extends keyof HTMLElementTagNameMap>(
@@ -16,7 +16,7 @@ export function panel(title: string, purpose: string, ...content: readonly Node[
   return element("section", {}, element("h2", {}, title), element("p", {}, purpose), ...content);
 }
 
-/** Shows what the work gives or says, also when it fails. */
+/** Shows the result of the work, or its error message if it fails. */
 export function result(work: Promise<Node | string>): HTMLElement {
   const output = element("output", {}, "…");
   work.then(
@@ -46,7 +46,7 @@ export function field(label: string, control: HTMLElement): HTMLElement {
 
 export type WorkState = "waiting" | "running" | "done" | "failed";
 
-/** How far some work has come. `label` says it in the work's own word, such as "cancelled". */
+/** Shows the state of some work. `label` can name the state more precisely, such as "cancelled". */
 export function stateBadge(state: WorkState, label: string = state): HTMLElement {
   return element("span", { className: `state ${state}`, role: "status" }, label);
 }

@@ -13,7 +13,7 @@ export function filesPanel(desktop: DesktopApi): HTMLElement {
     const input = element("input", { id, type: "file", hidden: true });
     input.addEventListener("change", () => {
       const [file] = input.files ?? [];
-      input.value = ""; // the same file may be picked again
+      input.value = ""; // so that picking the same file again is a change
       if (file !== undefined) show(work(file));
     });
     return [element("button", { onclick: () => input.click() }, label), input];

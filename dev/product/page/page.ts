@@ -14,7 +14,7 @@ import { signedInPerson } from "./signed-in-person.ts";
 import { snowflakePanel } from "./snowflake-panel.ts";
 import { showViews, type View } from "./views.ts";
 
-/** Put in place by the server. */
+/** Whether tests can run functions in this page. The server sets it when it bundles the page. */
 declare const OBEYS_TESTS: boolean;
 
 const VIEWS: readonly View[] = [

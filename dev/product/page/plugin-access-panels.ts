@@ -1,4 +1,4 @@
-/** What plugins may reach, and the credentials that they use. */
+/** The panels for the permissions of plugins, and for the credentials that plugins use. */
 import type { DcpPluginPermissionDecisionSchema } from "../../../src/contract/desktop-contract/plugin-permissions.ts";
 import type { DcpLocalSecretSummarySchema } from "../../../src/contract/desktop-contract/plugin-secrets.ts";
 import type {
@@ -71,7 +71,7 @@ export function permissionsPanel(desktop: DesktopApi): HTMLElement {
 export function credentialsPanel(desktop: DesktopApi): HTMLElement {
   const answers = element("div", { id: "credential-answer" });
   const action = actionsShownIn(answers);
-  // By plugin and key, so that a refresh takes away nothing that is being typed.
+  // Unsaved input, by plugin and key. A refresh of the list would otherwise clear it.
   const typed = new Map<string, string>();
   const read = () =>
     Promise.all([desktop.listDcpPlugins(), desktop.listDcpLocalSecrets()]) as Promise<

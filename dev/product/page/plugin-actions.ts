@@ -1,13 +1,19 @@
-/** The panels about plugins show one state: after any action, all of them ask the desktop again. */
+/**
+ * Keeps the panels about plugins consistent: after any action, all of them ask the desktop for its
+ * state again.
+ */
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import { element, result } from "./elements.ts";
 
 const changes = new EventTarget();
-/** The button that was pressed last. Its list is drawn anew, and the keyboard goes on from the same place. */
+/**
+ * The button that was pressed last. After an action its list is redrawn, and the new button gets
+ * the focus back.
+ */
 let pressed: { readonly lineId: string | undefined; readonly label: string } | undefined;
 
 export type Outcome = Promise<Node | string>;
-/** Makes a button whose work shows what it gives in one place of its panel. */
+/** Makes a button that runs `work` and shows the result in its panel. */
 export type Action = (label: string, work: () => Outcome) => HTMLElement;
 
 export function actionsShownIn(answers: HTMLElement): Action {
@@ -28,12 +34,18 @@ export function actionsShownIn(answers: HTMLElement): Action {
   };
 }
 
-/** The desktop's messages begin with a name in brackets, which is meant for its log. */
+/**
+ * Removes the name in brackets at the start of the desktop's error messages. It is meant for the
+ * log.
+ */
 function withoutLogTag(error: unknown): never {
   throw new Error(errorMessage(error).replace(/^\[[\w-]+\] /, ""));
 }
 
-/** Filled after every action, and whenever its view is opened: agents may have been at work. */
+/**
+ * Returns an element that is refreshed after every action, and whenever its view opens, because
+ * agents can change plugins too.
+ */
 export function keptFresh<State>(
   id: string,
   read: () => Promise<State>,
@@ -68,7 +80,10 @@ function focusPressedIn(place: HTMLElement): void {
   buttons.find(({ textContent }) => textContent === pressed!.label)?.focus();
 }
 
-/** One line of a list: what it is and how it stands at the left, its controls at the right. */
+/**
+ * One line of a list, with the name and state of an item on the left, and its controls on the
+ * right.
+ */
 export function listLine(
   id: string,
   [name, ...facts]: readonly [string, ...(Node | string)[]],

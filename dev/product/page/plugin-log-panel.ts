@@ -1,4 +1,4 @@
-/** The audit log, newest first and page by page. */
+/** The audit log of plugins, page by page, with the newest entries first. */
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import { recordOrEmpty } from "../../../src/base/untyped-values.ts";
 import type { DcpAuditLogPageSchema } from "../../../src/contract/desktop-contract/plugin-permissions.ts";
@@ -10,7 +10,7 @@ type Page = typeof DcpAuditLogPageSchema.Type;
 
 const PAGE_SIZE = 10;
 const COLUMNS = ["Time", "Plugin", "Event", "Details"].map((name) => ({ name }));
-/** How the fields that tell a person something are worded. */
+/** The fields of an entry that the user sees, and how their values are worded. */
 const DETAILS: Readonly<Record<string, (value: string) => string>> = {
   sourceKey: (key) => `source "${key}"`,
   rowCount: (count) => `${count} rows`,

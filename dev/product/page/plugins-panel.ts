@@ -1,4 +1,7 @@
-/** Every plugin with what can be done to it next, from the draft to its rows. */
+/**
+ * Lists all plugins, each with the actions that are possible next, from building a draft to showing
+ * its rows.
+ */
 import type * as Records from "../../../src/contract/desktop-contract/plugins.ts";
 import type { DcpUpdatePreview } from "../../../src/dcp/contract/update-preview.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
@@ -23,7 +26,8 @@ const ORGANIZATION = "stand-in";
 const SHOWN_ROWS = 100;
 
 function pluginsPanel(desktop: DesktopApi): HTMLElement {
-  // The one answer stands below the plugin that it is about, and at the end when that is gone.
+  // Shows the result of the last action. It stands below the plugin of that action, or at the end
+  // of the list if that plugin has been removed.
   const answers = element("div", { id: "plugin-answer" });
   const action = actionsShownIn(answers);
   let askedLine = "";
@@ -85,7 +89,7 @@ function installedActions(desktop: DesktopApi, action: Action, plugin: Plugin): 
   const { pluginId, label, enabled = true, pinnedVersion, rollbackTargets = [] } = plugin;
   if (pluginId === "csv-file") return [action("Read a CSV file", () => readCsvFile(desktop))];
   const run = action("Run", () => runPlugin(desktop, plugin));
-  if (!plugin.indexed) return [run]; // a plain folder, of which the workspace keeps no record
+  if (!plugin.indexed) return [run]; // a plain folder, which is not in the workspace's index
   const pinned = pinnedVersion === undefined;
   return [
     run,
@@ -120,7 +124,10 @@ function installedActions(desktop: DesktopApi, action: Action, plugin: Plugin): 
   ];
 }
 
-/** The list leaves out the draft that was installed, and learns of its new version only by a check. */
+/**
+ * Whether the plugin can have a draft that the desktop's list leaves out. The list shows no draft
+ * that has been installed, until a check has found a new version in it.
+ */
 const mayHaveHiddenDraft = ({ provenanceClass, availableUpdateVersion }: Plugin) =>
   provenanceClass === "locally_generated" && availableUpdateVersion === undefined;
 
@@ -229,7 +236,7 @@ const sourceSpec = (sourceKey: string) => ({
   input: {},
 });
 
-/** Its first source, without input. */
+/** Runs the plugin's first source, without input. */
 async function runPlugin(desktop: DesktopApi, { pluginId, currentVersion, path }: Plugin): Outcome {
   const { manifestJson = "{}" } = (await desktop.getDcpPluginDefinition({
     pluginId,

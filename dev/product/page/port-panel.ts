@@ -8,10 +8,10 @@ import {
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { element, panel } from "./elements.ts";
 
-/** So many show how quick the port is; the first ones are slower. */
+/** How many calls the average time is measured from. The first calls are slower. */
 const CALLS = 50;
 
-/** Watches the updates over the document's own message port, for as long as the port lives. */
+/** Shows the state of updates, which arrives over a message port that belongs to this document. */
 export function portPanel(desktop: DesktopApi): HTMLElement {
   const update = element("dd", { id: "update-state" }, "…");
   const speed = element("dd", { id: "port-speed" }, "…");

@@ -1,4 +1,4 @@
-/** The page's side of a test's remote control; the server offers it to tests only. */
+/** Runs the functions that a test sends to this page. The server allows this only for tests. */
 import { errorMessage } from "../../../src/base/error-cause.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 

@@ -1,4 +1,6 @@
-/** Who is signed in, and the way in or out. Signing in happens in the person's own browser. */
+/**
+ * Shows who is signed in, and a link to sign in or out. The user signs in with their own browser.
+ */
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { element, result } from "./elements.ts";
 

@@ -8,7 +8,9 @@ const ROLE_STATES = {
   unavailable: "not granted to you",
 };
 
-/** Shows what a Snowflake account offers to the person who signs in to it. */
+/**
+ * Shows the warehouses, databases and roles that a Snowflake account offers to the signed-in user.
+ */
 export function snowflakePanel(desktop: DesktopApi): HTMLElement {
   const account = element("input", {
     id: "snowflake-account",

@@ -1,11 +1,14 @@
-/** The navigation. All views live side by side, so that an answer goes on while another one is shown. */
+/**
+ * The page's navigation. Hidden views stay in the document, so that an answer goes on while the
+ * user looks at another view.
+ */
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { element } from "./elements.ts";
 
 export interface View {
   readonly title: string;
   readonly panels: readonly ((desktop: DesktopApi) => HTMLElement)[];
-  /** Small cards stand beside each other; otherwise each panel has the whole width. */
+  /** Shows the panels as small cards beside each other. Otherwise each panel has the full width. */
   readonly isGrid?: boolean;
 }
 
