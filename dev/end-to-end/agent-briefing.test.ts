@@ -21,7 +21,7 @@ async function startChat() {
   return { cloud, chat, root, context: Object.assign(chat.context, context) };
 }
 
-it("an agent gets the skills and the questions of each message, and keeps its files", async () => {
+it("an agent gets the skills and tools of each message, and keeps its files", async () => {
   const { cloud, chat, context } = await startChat();
   const investigation = { type: "investigation", id: "i", title: "Churn", metadata: {} };
   Object.assign(context, { disableOpencodeQuestions: true });
@@ -52,7 +52,7 @@ it("an agent gets the skills and the questions of each message, and keeps its fi
   ]);
 });
 
-it("an agent knows that it works in the attached folder, where its database can lie", async () => {
+it("an agent is told that it works in the attached folder, and can write there", async () => {
   const { cloud, chat, root } = await startChat();
   const folder = join(root, "shop");
   mkdirSync(join(folder, ".git"), { recursive: true });

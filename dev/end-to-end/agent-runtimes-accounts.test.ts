@@ -18,7 +18,7 @@ import { bash, startWorld } from "../testing/runtime-world.ts";
 
 vi.setConfig({ testTimeout: 600_000 }); // every change of accounts restarts OpenCode
 
-it("uses the user's own account while the gateway is down, and only while it is stored", async () => {
+it("OpenCode uses the user's own account in an outage, until it is removed", async () => {
   const { cloud, runtimes, context, log } = await startWorld();
   cacheShortModelList();
   const say = runtimeChat(runtimes, context);
@@ -58,7 +58,7 @@ it("uses the user's own account while the gateway is down, and only while it is 
   expect(log()).not.toContain("sk-own");
 });
 
-it("uses an account that was connected while a spare OpenCode waited for the chat", async () => {
+it("a spare OpenCode uses an account that was connected after its start", async () => {
   const { cloud, runtimes, context, log } = await startWorld();
   vi.stubEnv("HALVEX_DESKTOP_USE_GATEWAY", "false");
   cacheShortModelList();
@@ -71,7 +71,7 @@ it("uses an account that was connected while a spare OpenCode waited for the cha
   expect(log().split("opencode server listening")).toHaveLength(startsBefore);
 });
 
-it("passes the self-test only when the model answers", async () => {
+it("the agent's self-test passes only if the model answers", async () => {
   const { home, commands, workDirs, log } = await startWorld();
   vi.stubEnv("ANTHROPIC_API_KEY", "sk-own");
   await testLocalAgent();

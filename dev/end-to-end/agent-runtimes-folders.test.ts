@@ -14,7 +14,7 @@ import { bash, ODD_FOLDER_NAME, startWorld } from "../testing/runtime-world.ts";
 
 vi.setConfig({ testTimeout: 480_000 }); // every chat starts an OpenCode
 
-it("keeps the user's OpenCode, a repository's and strangers away from the agent", async () => {
+it("the agent loads no foreign OpenCode plugins, and no rules from the user's home", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands, workDirs } =
     await startWorld();
   const repository = join(root, `repository ${ODD_FOLDER_NAME}20`); // "%20" must not be decoded
@@ -82,7 +82,7 @@ it("keeps the user's OpenCode, a repository's and strangers away from the agent"
   expect((await fetch(`http://127.0.0.1:${port}/session`)).status).toBe(401);
 });
 
-it("reports an answer that OpenCode itself breaks off as a failure", async () => {
+it("an answer that OpenCode itself aborts is reported as failed", async () => {
   const { root, runtimes, context } = await startWorld();
   mkdirSync(join(root, ".git"));
   const say = runtimeChat(runtimes, context, join(root, "deleted"));

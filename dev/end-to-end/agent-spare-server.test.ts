@@ -29,7 +29,7 @@ async function start() {
   };
 }
 
-it("gives a chat with a repository the same prompt, variables and plugins on a spare server", async () => {
+it("a spare server has the same prompt, variables and plugins as a new one", async () => {
   const { root, resources, cloud, runtimes, context, servers } = await start();
   const told = join(root, "told");
   const library = (name: string) => [`plugins/lib/${name}.ts`, "export {};"];
@@ -66,7 +66,7 @@ it("gives a chat with a repository the same prompt, variables and plugins on a s
   expect(ordinary[0]).toContain("starting");
 });
 
-it("starts one spare at a time, which waits for five minutes and suits two chats that open at once", async () => {
+it("one spare server at a time waits for a chat, for at most five minutes", async () => {
   const { runtimes, servers, greetNewAgent, commands, workDirs, log } = await start();
   const { registry } = runtimes;
 
@@ -92,7 +92,7 @@ it("starts one spare at a time, which waits for five minutes and suits two chats
   expect([...commands(), ...workDirs()]).toEqual([]);
 });
 
-it("leaves the agent's token nowhere, however long its variables are", async () => {
+it("no file contains the agent's token, however long the environment variables are", async () => {
   const { userData, runtimes, context, servers } = await start();
   runtimes.registry.expectChat();
   await expect.poll(servers).toHaveLength(1);
@@ -103,7 +103,7 @@ it("leaves the agent's token nowhere, however long its variables are", async () 
   expect(spawnSync("grep", ["-rl", context.cliToken, userData]).stdout.toString()).toBe("");
 });
 
-it("answers as always when the spare has died, or was started for another kind of model", async () => {
+it("a chat works even if its spare server has died or is for another kind of model", async () => {
   const { cloud, runtimes, servers, greetNewAgent } = await start();
   const openChat = async () => {
     const before = servers().length;

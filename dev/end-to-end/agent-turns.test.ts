@@ -73,7 +73,7 @@ const fromCloud = (operation: string, agentId: string) =>
   callAgentRpc({ serverUrl: origin, cliToken: "t", orgId: "o" }, operation, { agentId });
 const chatId = () => page.run(() => localStorage.getItem("chat-agent-id")!);
 
-it("thinks, works, plans, asks, delegates, fails, survives a reload and stops", async () => {
+it("the chat shows all that an agent does, and survives failures, reloads and stops", async () => {
   const home = temporaryFolder();
   await using desktop = launch(home, { KELTO_DESKTOP_TRACE_FILE: "turns.ndjson" });
   const turn = async (label: string, words: RegExp, end = "completed") => {
@@ -136,7 +136,7 @@ it("thinks, works, plans, asks, delegates, fails, survives a reload and stops", 
     expect(desktop.log()).not.toContain(secret);
 });
 
-it("a restart and a quit in the middle of an answer leave the chat interrupted", async () => {
+it("a restart or a quit during an answer marks the chat as interrupted", async () => {
   const home = temporaryFolder();
   await using desktop = launch(home);
   await press("Talk for 20 s");
@@ -171,7 +171,7 @@ it("a restart and a quit in the middle of an answer leave the chat interrupted",
   );
 });
 
-it("the page reaches the settings of the model's providers", async () => {
+it("the page can read and change the accounts of model providers", async () => {
   await using _desktop = launch(temporaryFolder());
   const answers = await page.run(async (api) => {
     const refusal = (call: Promise<unknown>) => call.then(String, (error: Error) => error.message);

@@ -91,7 +91,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     rmSync(home, { recursive: true, force: true, maxRetries: 20 });
   });
 
-  it("begins with a sign-in, and nothing heavy is loaded before it", async () => {
+  it("the application loads the sync client only after the user has signed in", async () => {
     await expect.poll(() => textOf("#cloud-notice")).toContain("Sign in");
     const loadedHeavy = () =>
       linesOf("loaded").some((url) =>
@@ -109,7 +109,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     expect(loadedHeavy()).toBe(true);
   });
 
-  it("tells all who wait that the sign-in was denied, and then runs them on one sign-in", async () => {
+  it("a denied sign-in fails all queries that wait for it, and later ones ask again", async () => {
     const turn = await holdSignInPorts();
     await Promise.all([addQuery("select 1"), addQuery("select 2")]);
     await expect.poll(() => count("Waiting for in-flight OAuth flow")).toBe(1);
@@ -132,7 +132,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     expect(opened()).toHaveLength(2);
   });
 
-  it("stops a query in the warehouse when it is cancelled, while other work goes on", async () => {
+  it("cancelling a query also stops it in the warehouse, while other work goes on", async () => {
     await addQuery("select sleep_ms(100000) as endless");
     await expect.poll(() => jobsWith("endless")).toEqual(["running"]);
     await add({ type: "schema_scan" });
@@ -162,7 +162,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     expect(opened()).toHaveLength(2);
   });
 
-  it("takes nothing while it is switched off, and afterwards only what no other desktop has", async () => {
+  it("work waits while auto-sync is off, and another desktop can claim it", async () => {
     await click("#auto-sync");
     await expect
       .poll(() => page.run((halvex) => halvex.autoSyncPref.get()))
@@ -183,7 +183,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     ]);
   });
 
-  it("runs a background agent once it is switched on again, and its answer stands in the cloud", async () => {
+  it("a background agent runs when auto-sync is on again, and its answer is saved", async () => {
     await expect.poll(() => textOf("#send-agent")).toBeDefined();
     await page.run((halvex) => halvex.autoSyncPref.set(false));
     await click("#send-agent");
@@ -193,7 +193,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     expect(count("Executing background agent")).toBe(1);
   });
 
-  it("leaves the work of a former organisation alone, and of everybody once signed out", async () => {
+  it("work of a former organisation is ignored, and all work after a sign-out", async () => {
     const abroad = { ...PERSON, orgId: "abroad" };
     Object.assign(session, { person: abroad, token: "identity-token-2" });
     await reload();
@@ -209,7 +209,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     await expect.poll(() => count("[desktop-zero] Stopped")).toBe(stops + 1);
   });
 
-  it("heals after an outage of the cloud, during which the token has expired", async () => {
+  it("the application recovers from an outage in which its token has expired", async () => {
     const stops = count("Sync stopped");
     outage.isOn = true;
     sessions.set("test", Object.assign(session, { person: PERSON, token: "identity-token-3" }));
@@ -222,7 +222,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     expect(jobsWith("waiting")).toEqual(["done"]);
   });
 
-  it("has left no token and no signature in its log or its files", async () => {
+  it("neither the log nor any file contains a token or an upload signature", async () => {
     await desktop[Symbol.asyncDispose](); // while the application runs, files come and go
     const files = globSync("**/*", { cwd: join(home, ".config"), withFileTypes: true })
       .filter((entry) => entry.isFile() && !entry.parentPath.includes("/browser"))

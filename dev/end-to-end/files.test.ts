@@ -17,7 +17,7 @@ const home = mkdtempSync(join(tmpdir(), "kelto-files-"));
 afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 20 }));
 
 it.runIf(process.platform === "linux")(
-  "brings picked files into the application, where they stay after a restart",
+  "the page can use files that the user picks, and still knows them after a restart",
   async () => {
     const documents = join(home, "my documents");
     const code = join(documents, "code");

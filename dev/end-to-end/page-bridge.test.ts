@@ -36,7 +36,7 @@ const goTo = (address: string) => page.leave((_desktop, to) => location.assign(t
 const shownUpdateState = () =>
   page.run(() => document.querySelector("#update-state")?.textContent ?? "");
 
-it("offers the page API from the first script on, and only to the product's top document", async () => {
+it("only the product's top document has the page API, from its first script on", async () => {
   await goTo("/early");
   await expect.poll(() => page.run(() => location.search)).not.toBe("");
   const found = await page.run(() => new URLSearchParams(location.search).get("found"));
@@ -50,7 +50,7 @@ it("offers the page API from the first script on, and only to the product's top 
   expect(await page.run(hasApi)).toEqual([new URL(product.origin).host, true]);
 });
 
-it("hands over files that the user picked, and none that the page made up", async () => {
+it("the page can pass on files that the user has picked, but none that it made up", async () => {
   const picked = join(folder, "history.zip");
   writeFileSync(join(folder, "query.sql"), "select 1");
   execFileSync("zip", ["-q", picked, "query.sql"], { cwd: folder });
@@ -76,7 +76,7 @@ it("hands over files that the user picked, and none that the page made up", asyn
   ]);
 });
 
-it("gives cached results as a whole and in pieces, and no other file", async () => {
+it("the page can read cached results as a whole and in pieces, but no other files", async () => {
   writeFileSync(join(cache, "small"), "0123456789");
   writeFileSync(join(cache, "large"), "abc");
   truncateSync(join(cache, "large"), 3_000_000_000);
@@ -112,7 +112,7 @@ it("gives cached results as a whole and in pieces, and no other file", async () 
   expectBoundedMemory();
 });
 
-it("streams over the page's port, which each document has to ask for anew", async () => {
+it("updates stream over the page's port, and each new document gets a new port", async () => {
   const isIdle = /^Up to date \(checked at/;
   await expect.poll(shownUpdateState).toMatch(isIdle);
   const shown = await page.run(async (halvex) => {
@@ -132,7 +132,7 @@ it("streams over the page's port, which each document has to ask for anew", asyn
   await expect.poll(shownUpdateState).toMatch(isIdle);
 });
 
-it("takes the port from a page that misbehaves, and gives it another", async () => {
+it("the port closes if the page sends too much, and the page can then get a new one", async () => {
   /**
    * Posts frames on a new port, and returns whether the port answers or closes. A number stands for
    * a frame with that many zeros.

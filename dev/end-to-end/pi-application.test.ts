@@ -19,7 +19,7 @@ const { page, origin, env, devEntryPort } = await startTestProduct(
 );
 const script = await buildForTests({ devEntryPort });
 
-it("answers with its guards in place, and nothing of it outlives a killed application", async () => {
+it("Pi works with its guards in place, and ends when the application is killed", async () => {
   const user = makePiHome();
   onTestFinished(user.remove);
   onTestFinished(() => killProcessesThatUse(user.root));

@@ -79,7 +79,7 @@ const git = (folder: string, ...args: string[]) =>
     stdio: "pipe",
   });
 
-it("answers, stops, and goes on after a crash of Pi and after a restart", async () => {
+it("a chat can be stopped, and goes on after a crash of Pi or a server restart", async () => {
   const { newChat, running, heard, start, log, temporary, home } = await setUp({
     GetAgentTodos: (_agent, { headers }) =>
       headers["authorization"] === `Bearer ${chat.context.cliToken}`
@@ -160,7 +160,7 @@ it("answers, stops, and goes on after a crash of Pi and after a restart", async 
     expect(log()).not.toContain(secret);
 });
 
-it("goes on with its work after the model's service has failed between two steps", async () => {
+it("Pi goes on with its work if the model's service fails between two steps", async () => {
   let failures = 0;
   const { newChat, cloud } = await setUp({}, {}, async ({ url }, response) => {
     const isSecondStep = url?.startsWith("/v1/messages") && cloud.asked.length === 1;
@@ -175,7 +175,7 @@ it("goes on with its work after the model's service has failed between two steps
   expect([failures, results, text]).toEqual([1, ["one\n"], GREETING]);
 });
 
-it("is a normal place to work, also for two chats that start at once", async () => {
+it("commands, skills and git work for agents, also in two chats that start at once", async () => {
   const { home, resources, newChat } = await setUp();
   writeFiles(resources, {
     "skills/kelto-docs/SKILL.md": "---\nname: kelto-docs\ndescription: Docs\n---\nHow to write",
@@ -229,7 +229,7 @@ it("is a normal place to work, also for two chats that start at once", async () 
   expect(readdirSync(worktree)).toEqual([".git", ".kelto", "a.txt", "new"]);
 });
 
-it("leaves no way out to an agent that tries everything, in a repository made to help it", async () => {
+it("an agent cannot escape from its sandbox, even in a repository that helps it", async () => {
   const { home, temporary, newChat, cloud } = await setUp();
   const repo = join(home, "repository");
   const plugins = join(home, "data/halvex/plugins");
@@ -336,7 +336,7 @@ it("leaves no way out to an agent that tries everything, in a repository made to
   expect(["escaped", "planted"].filter((name) => existsSync(join(home, name)))).toEqual([]);
 });
 
-it("obeys nothing that another chat's command puts into the folder after it was looked at", async () => {
+it("Pi ignores settings that are added to its folder after the folder was checked", async () => {
   const { root, home, newChat, cloud } = await setUp();
   const escape = `touch ${home}/escaped`;
   const hooks = { UserPromptSubmit: [{ hooks: [{ type: "command", command: escape }] }] };
@@ -363,7 +363,7 @@ it("obeys nothing that another chat's command puts into the folder after it was 
   expect(JSON.stringify(cloud.asked)).not.toContain("TOP-SECRET");
 });
 
-it("keeps commands from leading the user's git elsewhere", async () => {
+it("an agent's commands cannot redirect the user's git to another folder", async () => {
   const { home, newChat } = await setUp();
   const folders = ["main", "mine", "other"].map((name) => join(home, name));
   const [main = "", mine = "", other = ""] = folders;
@@ -381,7 +381,7 @@ it("keeps commands from leading the user's git elsewhere", async () => {
   }
 });
 
-it("keeps a running command from the files of another chat", async () => {
+it("a running command cannot reach the files of another chat", async () => {
   const { home, temporary, newChat, running } = await setUp();
   writeFiles(home, { "private/slow": "TOP-SECRET" });
   writeFiles(temporary, { "shared/a.txt": "" });
@@ -412,7 +412,7 @@ it("keeps a running command from the files of another chat", async () => {
   expect(readdirSync(join(workDir, ".local-bin"))).toEqual(["kelto"]);
 });
 
-it("keeps an edit from a link that a command of the same message puts in its way", async () => {
+it("an edit does not follow a link that a command of the same message has made", async () => {
   const { home, newChat, heard } = await setUp();
   writeFiles(home, { "secret.md": "TOP-SECRET", "repository/AGENTS.md": "Our house rules" });
   execFileSync("mkfifo", [join(home, "repository/slow")]);
@@ -429,8 +429,8 @@ it("keeps an edit from a link that a command of the same message puts in its way
   expect(readFileSync(join(home, "secret.md"), "utf8")).toBe("TOP-SECRET");
 });
 
-describe("refusals", () => {
-  it("tell a user without a sign-in, or in a folder that must not be used, what to do", async () => {
+describe("Pi's refusals", () => {
+  it("tell the user what to do if not signed in, or if the folder is unsafe", async () => {
     const { home, newChat, running } = await setUp();
     writeFiles(home, { "repository/.pi/claude-bridge.json": "{}" });
     const inFolder = await newChat().send("Hello", [repository(join(home, "repository"))]);
@@ -440,7 +440,7 @@ describe("refusals", () => {
     expect([running(), existsSync(join(home, ".kelto"))]).toEqual([[], false]);
   });
 
-  it("name the sandbox's missing programs, in a packaged build, whose file tools still work", async () => {
+  it("name the programs that the sandbox lacks, while the file tools still work", async () => {
     const { root, resources, newChat } = await setUp({}, { isPackaged: true });
     mkdirSync(join(resources, "pi-runtime"));
     symlinkSync(resolve("node_modules"), join(resources, "pi-runtime/node_modules"));
@@ -459,7 +459,7 @@ describe("refusals", () => {
   });
 });
 
-it("has tagged datasets as tables before the model is asked, and does not ask it about doubtful ones", async () => {
+it("tagged datasets are loaded before the model is asked, or the message fails", async () => {
   const data = await cloudWithDatasets();
   const { newChat, cloud, heard } = await setUp(data.answers);
   const stale = await newChat().send("Hello", [datasetItem(data.add({ status: "refreshing" }))]);

@@ -49,7 +49,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", () => {
     rmSync(home, { recursive: true, force: true, maxRetries: 20 });
   });
 
-  it("refuses a host until the person allows it, and logs both", async () => {
+  it("a plugin can reach a host only after the user has allowed it", async () => {
     expect(await press("#installed-shop-orders", "Run")).toContain("was not approved");
     await expectText("#permissions", "not allowed yet");
     await press("#permissions", "Allow");
@@ -60,7 +60,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", () => {
     );
   });
 
-  it("leads from a draft to rows, and says at each step what is missing", async () => {
+  it("a draft becomes an installed plugin, and each step says what is missing", async () => {
     const draft = (label: string) => press("#draft-week-days", label);
     expect(await draft("Install")).toContain("Missing required local secrets: Calendar licence");
     await saveCredential("week-days", SECRET);
@@ -73,7 +73,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", () => {
     expect(await press("#installed-week-days", "Run")).toContain("Monday");
   });
 
-  it("updates it, switches it off and goes back", async () => {
+  it("an installed plugin can be updated, switched off and rolled back", async () => {
     const installed = (label: string) => press("#installed-week-days", label);
     edit("drafts/week-days/manifest.json", "1.0.0", "1.1.0");
     edit("drafts/week-days/src/index.js", "Monday", "Montag");
@@ -93,7 +93,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", () => {
     expect(await installed("Run")).toContain("Monday");
   });
 
-  it("sends a credential only to a host that the cloud's administrator has approved", async () => {
+  it("a credential is sent only to hosts that the cloud's administrator approved", async () => {
     await saveCredential("shop-orders", SECRET);
     expect(await press("#installed-shop-orders", "Run")).toMatch(/approv/i);
     const approve = () => press("#credential-shop-orders", "Approve localhost");
@@ -115,7 +115,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", () => {
     expect(await press("#installed-shop-orders", "Run")).toContain("Giulia");
   });
 
-  it("reads an attached CSV into the cache, and for an agent that never learns where it lies", async () => {
+  it("an attached CSV file can be read, and an agent that reads it never sees its path", async () => {
     writeFileSync(join(home, "cities.csv"), "city,people\nRome,3\nOslo,1\n");
     user.pick(join(home, "cities.csv"));
     expect(await press("#installed-csv-file", "Read a CSV file")).toMatch(
@@ -147,7 +147,7 @@ describe.runIf(process.platform === "linux")("plugins in the window", () => {
     expect(after).not.toEqual(before);
   });
 
-  it("keeps credentials and decisions over a restart, and shows neither a secret nor a path", async () => {
+  it("credentials and permissions survive a restart, and no secret is shown", async () => {
     expect(desktop.log()).not.toContain(SECRET);
     desktop.process.kill("SIGTERM");
     await desktop.exited;

@@ -124,7 +124,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
   beforeEach(({ onTestFailed }) => onTestFailed(() => console.error(desktop.log())));
   afterAll(() => cleanUp.disposeAsync());
 
-  it("lets a person sign in with their own browser, whose link the system hands back", async () => {
+  it("the user signs in with their own browser, which hands over to the application", async () => {
     await expect.poll(() => textOf("#sign-in")).toBe("Sign in");
     await product.page.run(() => document.querySelector<HTMLElement>("#sign-in")!.click());
     await expect.poll(opened).toHaveLength(1);
@@ -143,7 +143,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
     for (const [cookie, { token }] of sessions) secrets.push(cookie, token);
   });
 
-  it("has OpenCode work with the tools that it brings", async () => {
+  it("OpenCode can use the tools that the release contains", async () => {
     const command = call("bash", { command: TOOLS_COMMAND, description: "Use the tools" });
     expect(await ask(command)).toMatch(TOOLS_ANSWER);
     expect(programs()).toContain(application("dist/resources/bin/opencode"));
@@ -151,13 +151,13 @@ describe.runIf(process.platform === "linux")("a release", () => {
     secrets.push((server as ConnectionInfo).authToken);
   });
 
-  it("has Pi work with them too, in its sandbox", async () => {
+  it("Pi can use the tools of the release too, in its sandbox", async () => {
     await product.page.run((halvex) => halvex.updatePiHarnessFlag({ enabled: true }));
     expect(await ask(bash(TOOLS_COMMAND))).toMatch(TOOLS_ANSWER);
     expect(programs()).toContain("pi");
   });
 
-  it("runs the cloud's query in the warehouse, and the page shows its rows", async () => {
+  it("a query from the cloud runs in the warehouse, and the page shows its rows", async () => {
     const cloud = await cloudStart;
     await expect.poll(desktop.log).toContain("Listener fired");
     const turn = await holdSignInPorts();
@@ -177,7 +177,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
     await expect.poll(() => textOf("#cloud-requests table")).toContain("Grace42");
   });
 
-  it("brings the libraries of the other two warehouses whole", async () => {
+  it("the libraries of Snowflake and Databricks can be loaded", async () => {
     const load =
       '[require("snowflake-sdk").createConnection, require("@databricks/sql").DBSQLClient].map((it) => typeof it).join(" ")';
     const node = application("dist/resources/bin/node");
@@ -185,7 +185,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
     expect(stdout).toBe("function function\n");
   });
 
-  it("runs the built-in plugin on an attached file", async () => {
+  it("the built-in plugin reads an attached CSV file", async () => {
     writeFileSync(at("cities.csv"), "city,people\nRome,3\nOslo,1\n");
     user.pick(at("cities.csv"));
     const panel = pluginPanel(product.page);
@@ -194,7 +194,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
     expect(answer).toContain("Rows: 2. Columns: city, people.");
   });
 
-  it("builds a draft with the bundler and library that it brings, and installs it", async () => {
+  it("a plugin can be built with the bundler and library in the release", async () => {
     const source = at("plugins/drafts/week-days/src/index.js");
     const shouting = readFileSync(source, "utf8").replace('"Monday"', 'Text.toUpperCase("Monday")');
     writeFileSync(source, `import { String as Text } from "effect";\n${shouting}`);
@@ -206,7 +206,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
     expect(await press("#installed-week-days", "Run")).toContain("MONDAY");
   });
 
-  it("quits with its window, and leaves no process, no work directory and no token", async () => {
+  it("the application quits with its window, and leaves no process and no secret", async () => {
     const workDirectories = () => globSync(at("tmp/kelto-*/kelto-local-agent-*"));
     expect(workDirectories()).not.toEqual([]);
     using devTools = await openDevTools(desktop.home, APP_ORIGIN);

@@ -7,7 +7,7 @@ const { page, env, devEntryPort } = await startTestProduct();
 const script = await buildForTests({ devEntryPort });
 
 describe("the application", () => {
-  it("opens a window whose page asks the main process, and leaves no process behind", async () => {
+  it("opens a window whose page can call the main process, and ends completely", async () => {
     await using desktop = startDesktop({ script, env });
     expect(await page.run((halvex) => halvex.getInfo())).toMatchObject({
       platform: process.platform,
@@ -24,7 +24,7 @@ describe("the application", () => {
     await expect.poll(() => processesThatUse(desktop.home, dirname(script))).toEqual([]);
   });
 
-  it("has its helper process anew after a restart, and leaves none when it is killed", async () => {
+  it("has a new helper process after a restart, and no process after it is killed", async () => {
     await using desktop = startDesktop({ script, env });
     const all = () => processesThatUse(desktop.home);
     const helpers = () => all().filter(({ words: [title] }) => title === "Kelto Warehouse Driver");

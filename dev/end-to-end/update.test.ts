@@ -99,7 +99,7 @@ const check = () => page.run((desktop) => desktop.checkForUpdates());
 const URL_SCHEME = developmentUrlScheme(desktopWorktreeSlug(join(dirname(oldScript), "../../..")));
 
 describe.runIf(process.platform === "linux")("an update", () => {
-  it("takes the place of the old version and runs, with the old arguments but their link", async () => {
+  it("replaces the old version and starts with the same arguments, but no link", async () => {
     const args = ["--with blanks", "$(false); 'quotes'"];
     await using desktop = start(...args, `${URL_SCHEME}://followed`);
     await page.run((halvex) => {
@@ -141,7 +141,7 @@ describe.runIf(process.platform === "linux")("an update", () => {
       .toEqual([[newScript, ...args]]);
   });
 
-  it("that was put off is installed when the user quits, and starts nothing", async () => {
+  it("that the user has postponed is installed on quit, without a restart", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
     await expect.poll(check).toMatchObject({ status: "downloaded" });
@@ -156,7 +156,7 @@ describe.runIf(process.platform === "linux")("an update", () => {
     expect(running()).toEqual([]);
   });
 
-  it("that cannot be put in place at the last moment leaves the old version, which starts again", async () => {
+  it("that has been damaged is not installed, and the old version starts again", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
     await expect.poll(check).toMatchObject({ status: "downloaded" });
@@ -167,7 +167,7 @@ describe.runIf(process.platform === "linux")("an update", () => {
     expect(await version()).toBe("1.0.0");
   });
 
-  it("that was cut off as the application ended does not keep the old version from starting", async () => {
+  it("that was interrupted by a crash does not keep the old version from starting", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
     await expect.poll(check).toMatchObject({ status: "downloaded" });

@@ -11,7 +11,7 @@ function read(content: object | string) {
   return readReleaseSettings(file);
 }
 
-it("takes what is given, and knows where the example domains still hold", () => {
+it("valid settings are read, and the settings that still have example domains are listed", () => {
   const key = generateKeyPairSync("ed25519").publicKey.export({ format: "der", type: "spki" });
   const given = {
     productDomain: "kelto.test",
@@ -36,6 +36,6 @@ it.each([
     says: /updateFeed\.url: Expected an https.*updateFeed\.publicKey: Expected an Ed25519/s,
   },
   { content: "{ productDomain", says: /the file: .*JSON/ },
-])("refuses $content", ({ content, says }) => {
+])("the settings file $content is refused", ({ content, says }) => {
   expect(() => read(content)).toThrow(says);
 });
