@@ -45,7 +45,7 @@ export async function bundleDesktop(
       separateEntries: HELPER_ENTRIES,
       folder,
       define,
-      isCompact: settings.isPackaged ?? false,
+      isMinified: settings.isPackaged ?? false,
     }),
     bundleIsolateScripts(folder),
     writeDcpBuildAssets(folder),

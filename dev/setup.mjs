@@ -24,7 +24,7 @@ import { findBrowser, noBrowserMessage } from "../src/platform/chromium/find-bro
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 /** Lock file. It contains the ids of the processes that are installing packages here. */
-const TURN = join(root, "dist", "set-up-runs");
+const LOCK_FILE = join(root, "dist", "set-up-runs");
 
 /** Disk space that the packages need, including npm's cache of their archives. */
 const PACKAGES_GB = 3;
@@ -81,7 +81,7 @@ async function installPackages() {
   }
 
   if (!existsSync(packages)) expectSpace();
-  const release = await takeTurn();
+  const release = await takeLock();
   if (!isDone()) {
     console.log("Installing the packages, which takes a minute or two …");
     await npm("ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
@@ -109,23 +109,25 @@ function expectSpace() {
  * Waits until no other process is installing packages here, because two installations at once would
  * break each other. Returns a function that releases the lock.
  */
-async function takeTurn() {
-  mkdirSync(dirname(TURN), { recursive: true });
-  const mine = `${TURN}-${process.pid}`;
+async function takeLock() {
+  mkdirSync(dirname(LOCK_FILE), { recursive: true });
+  const mine = `${LOCK_FILE}-${process.pid}`;
   writeFileSync(mine, String(process.pid));
   for (let hasTold = false; ; hasTold = true) {
     try {
-      linkSync(mine, TURN); // fails while the lock file exists
+      linkSync(mine, LOCK_FILE); // fails while the lock file exists
       rmSync(mine);
-      return () => rmSync(TURN, { force: true });
+      return () => rmSync(LOCK_FILE, { force: true });
     } catch (error) {
       if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") throw error;
       // The ids of the set-up that holds the lock and of its npm, which keeps running if the set-up
       // is killed.
-      const holders = existsSync(TURN) ? readFileSync(TURN, "utf8").split(" ").map(Number) : [];
-      if (!holders.some(isRunning)) rmSync(TURN, { force: true });
+      const holders = existsSync(LOCK_FILE)
+        ? readFileSync(LOCK_FILE, "utf8").split(" ").map(Number)
+        : [];
+      if (!holders.some(isRunning)) rmSync(LOCK_FILE, { force: true });
       else {
-        if (!hasTold) console.log(`Waiting for another set-up in this folder (${TURN}) …`);
+        if (!hasTold) console.log(`Waiting for another set-up in this folder (${LOCK_FILE}) …`);
         await pause(500);
       }
     }
@@ -157,7 +159,7 @@ async function npm(...args) {
     stdio: ["ignore", "inherit", "inherit"],
     detached: true,
   });
-  writeFileSync(TURN, `${process.pid} ${child.pid ?? 0}`);
+  writeFileSync(LOCK_FILE, `${process.pid} ${child.pid ?? 0}`);
   let stoppedBy = 0;
   const stop = (/** @type {string} */ _signal, /** @type {number} */ number) => {
     stoppedBy = number;
@@ -168,7 +170,7 @@ async function npm(...args) {
   const code = await new Promise((resolve) => child.on("close", resolve).on("error", resolve));
   for (const signal of signals) process.off(signal, stop);
   if (code === 0) return;
-  rmSync(TURN, { force: true });
+  rmSync(LOCK_FILE, { force: true });
   if (stoppedBy > 0) process.exit(128 + stoppedBy);
   failStep(command, [...first, ...args]);
 }

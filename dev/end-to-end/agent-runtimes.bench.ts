@@ -62,7 +62,7 @@ else {
   Object.assign(process.env, { VITE_PORT: String(port), HALVEX_DESKTOP_USE_GATEWAY: "true" });
   console.log = console.info = console.warn = () => {};
   await measureCreation();
-  await measureReuseAndRest();
+  await measureReuseAndIdling();
   cloud.disconnect();
 }
 
@@ -150,7 +150,7 @@ async function postFirstMessage({ baseUrl, authToken }: ConnectionInfo): Promise
   await response.text();
 }
 
-async function measureReuseAndRest(): Promise<void> {
+async function measureReuseAndIdling(): Promise<void> {
   const runtimes = startRuntimes();
   const ensure = async (context: LocalAgentContext) => {
     const runtime = await runtimes.run(

@@ -21,7 +21,7 @@ const TYPING_MS = 4_000;
  * Pause between answers. OpenCode works on for a moment after an answer, which would slow down the
  * next one.
  */
-const REST_MS = 500;
+const PAUSE_MS = 500;
 const print = console.log;
 
 if (process.send) await serveCloud();
@@ -68,12 +68,12 @@ async function measure(): Promise<void> {
   const say = runtimeChat(runtimes, context);
   const [alone, served]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round += 1) {
-    await delay(REST_MS);
+    await delay(PAUSE_MS);
     const began = performance.now();
     await say("Hi", {
       onPart: ({ type }) => type === "text-delta" && (alone[round] ??= performance.now() - began),
     });
-    await delay(REST_MS);
+    await delay(PAUSE_MS);
     served.push(await post("Hi"));
   }
   await runtimes.stop();

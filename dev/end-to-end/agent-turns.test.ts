@@ -20,7 +20,7 @@ import { startTestProduct } from "../testing/test-product.ts";
 
 vi.setConfig({ testTimeout: 480_000 });
 /** Polls less often than usual, because each poll keeps the browser busy. */
-const UNHURRIED = { interval: 200 };
+const SLOW_POLLING = { interval: 200 };
 const INTERRUPTED = "Response interrupted because the app was closed.";
 
 /** The messages that the agent last sent to the model, as JSON. */
@@ -55,8 +55,8 @@ function launch(home: string, more: Record<string, string> = {}) {
 
 const textOf = (selector: string) => () =>
   page.run((_, wanted) => document.querySelector(wanted)?.textContent ?? "", selector);
-const shown = () => expect.poll(textOf("#chat [role=log]"), UNHURRIED);
-const status = () => expect.poll(textOf("#chat-status"), UNHURRIED);
+const shown = () => expect.poll(textOf("#chat [role=log]"), SLOW_POLLING);
+const status = () => expect.poll(textOf("#chat-status"), SLOW_POLLING);
 
 async function press(label: string): Promise<void> {
   const click = () =>
@@ -66,7 +66,7 @@ async function press(label: string): Promise<void> {
       button?.click();
       return button ? "pressed" : document.querySelector("#chat")?.textContent;
     }, label);
-  await expect.poll(click, UNHURRIED).toBe("pressed");
+  await expect.poll(click, SLOW_POLLING).toBe("pressed");
 }
 
 const fromCloud = (operation: string, agentId: string) =>
@@ -158,10 +158,10 @@ it("a restart or a quit during an answer marks the chat as interrupted", async (
     await window.send("Page.close");
   }
   await expect
-    .poll(() => runIn("data:", "document.body.innerText"), UNHURRIED)
+    .poll(() => runIn("data:", "document.body.innerText"), SLOW_POLLING)
     .toContain("Quit anyway");
   await runIn("data:", `setTimeout(() => document.querySelectorAll("button")[1].click())`);
-  await expect.poll(() => processesThatUse(home), UNHURRIED).toEqual([]);
+  await expect.poll(() => processesThatUse(home), SLOW_POLLING).toEqual([]);
   expect(await fromCloud("GetAgentById", agentId)).toMatchObject({
     status: "stopped",
     failureReason: INTERRUPTED,

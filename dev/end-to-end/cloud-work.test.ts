@@ -109,8 +109,8 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     expect(loadedHeavy()).toBe(true);
   });
 
-  it("a denied sign-in fails all queries that wait for it, and later ones ask again", async () => {
-    const turn = await holdSignInPorts();
+  it("a denied sign-in fails all queries that wait for it, and later queries ask again", async () => {
+    const signInPorts = await holdSignInPorts();
     await Promise.all([addQuery("select 1"), addQuery("select 2")]);
     await expect.poll(() => count("Waiting for in-flight OAuth flow")).toBe(1);
     await expect.poll(opened).toHaveLength(1);
@@ -125,7 +125,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     await running.requests.cancel(PERSON, givenUp);
     await expect.poll(desktop.log).toContain("deferred (still authenticating)");
     await answerSignInPage(opened()[1]!, "Allow");
-    turn.giveUp();
+    signInPorts.release();
 
     await expect.poll(() => textOf("#cloud-requests table")).toMatch(/Edsger1250.*trueAda/);
     await expect.poll(() => jobsWith("given_up")).toEqual(["cancelled"]);

@@ -124,7 +124,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
   beforeEach(({ onTestFailed }) => onTestFailed(() => console.error(desktop.log())));
   afterAll(() => cleanUp.disposeAsync());
 
-  it("the user signs in with their own browser, which hands over to the application", async () => {
+  it("the user signs in with their own browser, and a link there opens the application", async () => {
     await expect.poll(() => textOf("#sign-in")).toBe("Sign in");
     await product.page.run(() => document.querySelector<HTMLElement>("#sign-in")!.click());
     await expect.poll(opened).toHaveLength(1);
@@ -160,7 +160,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
   it("a query from the cloud runs in the warehouse, and the page shows its rows", async () => {
     const cloud = await cloudStart;
     await expect.poll(desktop.log).toContain("Listener fired");
-    const turn = await holdSignInPorts();
+    const signInPorts = await holdSignInPorts();
     const upload = issueUploadAddress(APP_ORIGIN);
     secrets.push(new URL(upload.uploadUrl).searchParams.get("signature")!);
     await cloud.requests.add(PERSON, {
@@ -173,7 +173,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
     });
     await expect.poll(opened).toHaveLength(2);
     await answerSignInPage(opened()[1]!, "Allow");
-    turn.giveUp();
+    signInPorts.release();
     await expect.poll(() => textOf("#cloud-requests table")).toContain("Grace42");
   });
 

@@ -15,7 +15,7 @@ import { buildSettings } from "../../src/contract/build-settings.ts";
 
 const ROUNDS = 7;
 const START_LIMIT_MS = 60_000;
-const REST_MS = 10_000;
+const IDLE_MS = 10_000;
 
 const [, ownScript = "", pageUrl, bridgeScript = ""] = process.argv;
 if (pageUrl) await openWithPlatformAlone(pageUrl);
@@ -112,12 +112,12 @@ async function compare(): Promise<void> {
     // The first round is not counted, because it also creates the browser's profiles.
     if (round > 0) rounds.push({ ...times, leftMs, secondMs });
   }
-  const resting = release();
-  await delay(REST_MS);
-  const before = usageOf(resting);
-  await delay(REST_MS);
-  const cpuMs = sum(usageOf(resting), "cpuMs") - sum(before, "cpuMs");
-  await end(resting, "SIGTERM");
+  const idle = release();
+  await delay(IDLE_MS);
+  const before = usageOf(idle);
+  await delay(IDLE_MS);
+  const cpuMs = sum(usageOf(idle), "cpuMs") - sum(before, "cpuMs");
+  await end(idle, "SIGTERM");
   await server.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 
@@ -141,7 +141,7 @@ async function compare(): Promise<void> {
   console.log(`resident memory at rest: ${memory} MB (aim: at most 350): ${shares}`);
   const own = sum(before, "ownMegabytes").toFixed(0);
   console.log(`of that their own: ${own} MB; the rest is mapped files, mostly Node.js three times`);
-  print(`processor time in ${REST_MS / 1000} s of rest`, cpuMs, " (aim: at most 100)");
+  print(`processor time in ${IDLE_MS / 1000} s of rest`, cpuMs, " (aim: at most 100)");
 }
 
 /** Returns the memory and the processor time of the main process and its helper processes. */

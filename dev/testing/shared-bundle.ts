@@ -70,16 +70,16 @@ export async function copyBundle(
 async function sharedBundle(): Promise<string> {
   const root = process.env[ROOT_VARIABLE];
   if (root === undefined) throw new Error("The test run was not set up by vitest.config.ts");
-  const [folder, word] = [join(root, "dist", "desktop", "main"), join(root, "failure")];
+  const [folder, failureFile] = [join(root, "dist", "desktop", "main"), join(root, "failure")];
   if (claim(root)) {
     const failure = await import("../build.ts")
       .then(({ buildDesktop }) => buildDesktop({ [PLACEHOLDER]: true } as object, folder))
       .then(() => "", errorMessage);
-    await replaceFile(word, failure);
+    await replaceFile(failureFile, failure);
   }
   const endMs = Date.now() + BUNDLING_LIMIT_MS;
-  while (!existsSync(word) && Date.now() < endMs) await delay(100);
-  const failure = readFileSync(word, "utf8");
+  while (!existsSync(failureFile) && Date.now() < endMs) await delay(100);
+  const failure = readFileSync(failureFile, "utf8");
   if (failure !== "") throw new Error(failure);
   return folder;
 }

@@ -33,7 +33,7 @@ interface Request {
 }
 
 /** The path of the files of large results. The id of an operation follows it. */
-export const FILES = "/result-files/";
+export const FILES_PATH = "/result-files/";
 
 export function thriftService(run: (sql: string) => DatabricksOperation, onCancel: () => void) {
   const operations = new Map<string, DatabricksOperation>();
@@ -81,7 +81,7 @@ export function thriftService(run: (sql: string) => DatabricksOperation, onCance
       const arrowBatches =
         isFirst && copies === 0 ? [new T.TSparkArrowBatch({ batch, rowCount })] : [];
       const link = {
-        fileLink: `https://files.cloud.databricks.com${FILES}${idOf(request)}`,
+        fileLink: `https://files.cloud.databricks.com${FILES_PATH}${idOf(request)}`,
         expiryTime: new Int64(Date.now() + 900_000),
         startRowOffset: new Int64(0),
         rowCount,

@@ -7,7 +7,7 @@ import { buffer } from "node:stream/consumers";
 import {
   type DatabricksAnswer,
   type DatabricksOperation,
-  FILES,
+  FILES_PATH,
   thriftService,
 } from "./databricks-thrift.ts";
 import { bearerToken, requestUrl, sendJson } from "./http.ts";
@@ -40,8 +40,8 @@ export function databricksStandIn(acceptsToken: (token: string) => boolean) {
     route: async (request: IncomingMessage, response: ServerResponse): Promise<boolean> => {
       const { hostname, pathname, searchParams } = requestUrl(request);
       if (!hostname.endsWith(".databricks.com")) return false;
-      if (pathname.startsWith(FILES)) {
-        response.end(thrift.file(pathname.slice(FILES.length)));
+      if (pathname.startsWith(FILES_PATH)) {
+        response.end(thrift.file(pathname.slice(FILES_PATH.length)));
         return true;
       }
       if (!/^\/(api|sql)\//.test(pathname)) return false;

@@ -7,7 +7,13 @@ import type {
 } from "../../../src/contract/desktop-contract/plugins.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { element, panel, stateBadge } from "./elements.ts";
-import { type Action, actionsShownIn, keptFresh, listLine, nothingYet } from "./plugin-actions.ts";
+import {
+  type Action,
+  actionsShownIn,
+  refreshingElement,
+  listLine,
+  nothingYet,
+} from "./plugin-actions.ts";
 
 type Decision = typeof DcpPluginPermissionDecisionSchema.Type;
 type Secret = typeof DcpLocalSecretSummarySchema.Type;
@@ -57,7 +63,7 @@ export function permissionsPanel(desktop: DesktopApi): HTMLElement {
         }),
       ],
     );
-  const list = keptFresh(
+  const list = refreshingElement(
     "permissions",
     () => desktop.listDcpPluginPermissions() as Promise<Decision[]>,
     (decisions) =>
@@ -77,7 +83,7 @@ export function credentialsPanel(desktop: DesktopApi): HTMLElement {
     Promise.all([desktop.listDcpPlugins(), desktop.listDcpLocalSecrets()]) as Promise<
       [PluginList, Secret[]]
     >;
-  const list = keptFresh("credentials", read, ([{ installed, drafts }, secrets]) => {
+  const list = refreshingElement("credentials", read, ([{ installed, drafts }, secrets]) => {
     const plugins = new Map([...installed, ...drafts].map((plugin) => [plugin.pluginId, plugin]));
     const lines = [...plugins.values()].flatMap(
       ({ pluginId, label, secretBindings = [], networkHosts }) =>

@@ -46,7 +46,7 @@ function withoutLogTag(error: unknown): never {
  * Returns an element that is refreshed after every action, and whenever its view opens, because
  * agents can change plugins too.
  */
-export function keptFresh<State>(
+export function refreshingElement<State>(
   id: string,
   read: () => Promise<State>,
   show: (state: State) => Node,

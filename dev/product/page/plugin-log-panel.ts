@@ -4,7 +4,7 @@ import { recordOrEmpty } from "../../../src/base/untyped-values.ts";
 import type { DcpAuditLogPageSchema } from "../../../src/contract/desktop-contract/plugin-permissions.ts";
 import type { DesktopApi } from "../../../src/window-bridge/desktop-api.ts";
 import { element, panel, rowsTable } from "./elements.ts";
-import { keptFresh, nothingYet } from "./plugin-actions.ts";
+import { refreshingElement, nothingYet } from "./plugin-actions.ts";
 
 type Page = typeof DcpAuditLogPageSchema.Type;
 
@@ -37,7 +37,7 @@ export function pluginLogPanel(desktop: DesktopApi): HTMLElement {
     return log;
   }
   const purpose = "Everything that was done with plugins, by you or by agents.";
-  return panel("Log", purpose, keptFresh("plugin-log", readPage, show));
+  return panel("Log", purpose, refreshingElement("plugin-log", readPage, show));
 }
 
 function cellsOf({

@@ -10,7 +10,7 @@ import { credentialsPanel, permissionsPanel } from "./plugin-access-panels.ts";
 import {
   type Action,
   actionsShownIn,
-  keptFresh,
+  refreshingElement,
   listLine,
   type Outcome,
 } from "./plugin-actions.ts";
@@ -61,7 +61,7 @@ function pluginsPanel(desktop: DesktopApi): HTMLElement {
   return panel(
     "Data connectors",
     "They run in a sandbox on this computer, and reach only what you allow.",
-    keptFresh("plugins", () => desktop.listDcpPlugins() as Promise<PluginList>, show),
+    refreshingElement("plugins", () => desktop.listDcpPlugins() as Promise<PluginList>, show),
   );
 }
 
