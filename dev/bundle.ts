@@ -76,8 +76,8 @@ export async function bundleForNode(options: {
       sourcemap: "linked",
       metafile: true,
       logLevel: "warning",
-      // Some bundled libraries call `require`. It is made with `requireFrom`, because our own
-      // modules may import the name `createRequire`.
+      // Defines `require`, which some bundled libraries call. `createRequire` gets another name
+      // here, because our own modules can import it too.
       banner: {
         js: 'import { createRequire as requireFrom } from "node:module"; const require = requireFrom(import.meta.url);',
       },

@@ -28,7 +28,7 @@ export const leanImports: Plugin = {
     build.onResolve(
       { filter: OPTIONAL_LIBRARIES },
       async ({ path, kind, resolveDir, pluginData }) => {
-        if (pluginData === leanImports) return undefined; // this is our own call, below
+        if (pluginData === leanImports) return undefined; // called by `build.resolve` below
         const found = await build.resolve(path, { kind, resolveDir, pluginData: leanImports });
         return { ...found, sideEffects: false };
       },

@@ -151,8 +151,9 @@ async function npm(...args) {
   const PATH = [dirname(node), ...path.filter((folder) => !folder.includes("node_modules"))];
   const cli = process.env["npm_execpath"];
   const [command, first] = cli ? [node, [cli]] : ["npm", []];
-  // In a process group of its own, npm does not receive Ctrl+C from the terminal. It would then
-  // roll back for minutes without a message. `stop` kills the whole group at once instead.
+  // On Ctrl+C, npm would roll back for minutes without a message. So it runs in a process group of
+  // its own, which does not get this signal from the terminal, and `stop` kills the whole group at
+  // once.
   const child = spawn(command, [...first, ...args], {
     cwd: root,
     env: { ...process.env, PATH: PATH.join(delimiter) },
@@ -185,8 +186,8 @@ function layOutResources() {
   provideLink("dist/resources/bin/node", "node_modules/.bin/node");
   provideLink("dist/resources/bin/duckdb", "dev/duckdb-command.mjs");
 
-  // OpenCode installs no packages if it finds these files. Our plugins import only types, so they
-  // need no packages.
+  // OpenCode installs no packages if it finds these files. Plugins that import only types run
+  // without the packages.
   const prebake = join(root, "dist/resources/opencode-plugin-prebake");
   const manifest = { dependencies: { "@opencode-ai/plugin": "1.18.32" } };
   const lock = { lockfileVersion: 3, packages: { "": manifest } };

@@ -81,8 +81,8 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.on(signal, () => {
     isStopping = true;
     const areEnding = [...running].map((desktop) => desktop.kill(signal));
-    // Without a running application, this command must end itself. Otherwise it ends after the last
-    // one.
+    // If no application is running, this command must exit itself. Otherwise it exits after the
+    // application.
     if (!areEnding.includes(true)) process.exit(1);
   });
 }

@@ -46,8 +46,8 @@ it("an agent can answer, run tools, load a skill and ask the user in one chat", 
   });
   expect(answered).toContain("CHOSEN");
 
-  // Without this refusal a sub-agent would wait forever, because nobody is asked for its
-  // permission.
+  // A sub-agent's request for permission must be refused: nobody is asked, so it would wait
+  // forever.
   const prompt = `${bash("echo SECRET=1 > .env")}\nCALL read {"filePath":".env"}`;
   expect(
     await say(

@@ -22,8 +22,8 @@ import { runtimeChat, startRuntimes } from "../testing/runtime-chat.ts";
 /** Only the second launch finds compiled code in the cache. */
 const LAUNCHES = ["first launch", "second launch"];
 /**
- * Pause before the first message, which no user types faster. By then, the garbage collection after
- * the start is over.
+ * Pause before the first message. Users need longer to type it. By then, the garbage collection
+ * after the start is over.
  */
 const TYPING_MS = 10_000;
 

@@ -15,7 +15,7 @@ import { runtimeChat, startRuntimes } from "../testing/runtime-chat.ts";
 
 const ROUNDS = 15;
 const NEW_CHATS = 5;
-/** Pause before the first message of a chat, which no user types faster. */
+/** Pause before the first message of a chat. Users need longer to type it. */
 const TYPING_MS = 4_000;
 /**
  * Pause between answers. OpenCode works on for a moment after an answer, which would slow down the

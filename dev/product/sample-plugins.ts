@@ -35,8 +35,8 @@ export const samplePluginRoute: Route = async (request, response) => {
 };
 
 /**
- * An installed plugin, written as a plain folder: a real installation would refuse its access to a
- * local address, and that it asks the user for permissions.
+ * The files of an installed plugin. They are written directly, because a real installation would
+ * refuse a plugin that uses a local address and asks the user for permissions.
  */
 function shopOrders(origin: string) {
   const network = {

@@ -59,7 +59,10 @@ export function readReleaseSettings(file: string): Partial<BuildSettings> {
   };
 }
 
-/** Returns the names of the settings that would still contain an example domain in such a build. */
+/**
+ * Returns the names of the settings that would still contain example domains in a build with
+ * `settings`.
+ */
 export function settingsLeftAsExamples(settings: Partial<BuildSettings>): string[] {
   return Object.entries(buildSettings)
     .filter(([name, value]) => !(name in settings) && JSON.stringify(value).includes('.example"'))

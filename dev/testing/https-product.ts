@@ -45,7 +45,7 @@ export async function startHttpsProduct(...routes: readonly Route[]) {
   };
 }
 
-/** Answers the page that a release opens first. Here it only redirects to the web application. */
+/** Serves the page that a release opens first. Here it only redirects to the web application. */
 const entryRoute: Route = async (request, response) => {
   if (request.headers.host !== `auth.${productDomain}`) return false;
   response.writeHead(302, { location: `${APP_ORIGIN}/` }).end();

@@ -19,7 +19,7 @@ export function pluginPanel(page: RemotePage) {
         const button = await until(() =>
           buttons().find((found) => found.textContent === wanted.label),
         );
-        // The click can remove the button, so its panel must be found before.
+        // The click can remove the button, so its panel must be found before the click.
         const section = button.closest("section")!;
         button.click();
         const answer = section.querySelector("output")!;

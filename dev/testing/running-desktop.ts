@@ -81,7 +81,7 @@ export function startProgram(
   env: NodeJS.ProcessEnv,
 ): RunningDesktop {
   const desktop = spawn(program, args, {
-    cwd: home, // by this folder `processesThatUse` finds the helper processes
+    cwd: home, // `processesThatUse` finds the helper processes by this folder
     env,
     stdio: ["ignore", "pipe", "pipe"],
   });

@@ -100,7 +100,7 @@ function arrowValue(value: unknown, type: DatabricksType): unknown {
 const isListOrMap = (type: object): type is readonly [DatabricksType, DatabricksType?] =>
   Array.isArray(type);
 
-/** 128 bits in four words, the lowest first. */
+/** Encodes a decimal as 128 bits in four words, with the lowest word first. */
 function decimalWords(text: string): Uint32Array {
   const digits = BigInt.asUintN(128, BigInt(text.replace(".", "")));
   return Uint32Array.from([0n, 32n, 64n, 96n], (shift) =>

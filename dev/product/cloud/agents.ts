@@ -47,8 +47,8 @@ export function openAgents(database: pg.Pool) {
     },
 
     /**
-     * Returns whether the caller can run the agent now. If another desktop has claimed it, that is
-     * possible only after 90 seconds.
+     * Claims the agent for the caller's desktop. Returns false if the agent is not pending, or was
+     * claimed in the last 90 seconds.
      */
     async claim({ orgId, userId }: Person, id: string): Promise<boolean> {
       const { rowCount } = await database.query(

@@ -43,7 +43,8 @@ export function createCloud(sessions: Sessions, uploads: ReadonlyMap<string, Buf
 
   const route: Route = async (request, response) => {
     if (!/^\/api\/(cloud|trpc|zero)\b/.test(request.url ?? "")) return false;
-    // Other computers can reach the sync server, which forwards their tokens to this route.
+    // Other computers can reach the sync server, which forwards any token to this route. So the
+    // token must be checked here.
     const caller = callerOf(sessions, request);
     if (caller === undefined) return sendJson(response, { error: "Not signed in" }, 401);
     if (request.url === "/api/cloud") {

@@ -18,7 +18,7 @@ import {
 export type ChatSession = Awaited<ReturnType<typeof openChat>>;
 
 /**
- * How often, and how many times, the page looks for the saved end of a turn. It can be saved a
+ * How often, and how many times, the page looks for the saved end of a turn. The end can be saved a
  * moment after the last word has arrived.
  */
 const SAVE_POLL_MS = 250;
