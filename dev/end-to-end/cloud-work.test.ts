@@ -92,7 +92,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
   });
 
   it("the application loads the sync client only after the user has signed in", async () => {
-    await expect.poll(() => textOf("#cloud-notice")).toContain("Sign in");
+    await expect.poll(() => textOf("#cloud-notice")).toContain("sign in");
     const loadedHeavy = () =>
       linesOf("loaded").some((url) =>
         /^\/\/ (node_modules\/@(rocicorp|trpc)|src\/(mutators|shared\/sync))\//m.test(
