@@ -1,4 +1,7 @@
-/** Runs a plugin node that is bound to this desktop. Its rows go into the local result cache, not to the window. */
+/**
+ * Runs a plugin node that is bound to this desktop. Its rows go into the local result cache, not to
+ * the window.
+ */
 import { Data, Schema } from "effect";
 import {
   isNonEmptyString,

@@ -46,7 +46,8 @@ export async function executeDcpPluginRequest(
     });
   }
   await recoverDcpWorkspaces();
-  const root = join(resolveInstalledDcpPluginPath(pluginId), "../.."); // above `registry`
+  // The workspace, which contains `registry`.
+  const root = join(resolveInstalledDcpPluginPath(pluginId), "../..");
   const plugin = openInstalledPlugin(root, pluginId);
   const recordFailure = recordStart({
     pluginId,

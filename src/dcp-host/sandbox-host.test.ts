@@ -328,9 +328,9 @@ describe("a plugin in the sandbox process", () => {
       const request = { url: "${url}", method: "POST", query: [{ name: "k", value }], body: { _tag: "TextBody", value } };
       const echo = await (await context.hostFetch(request)).text();`;
     const permissions = { network: LOOPBACK_NETWORK, secrets: ["key"] };
-    // The plugin returns the text as single letters, which the redaction of its result does not
-    // recognise. So the letters show what it really saw. The second value is as if it had guessed
-    // the secret.
+    // The plugin returns the response letter by letter, because the redaction of its result does
+    // not recognise a secret in this form. So the letters show what the plugin really saw. The
+    // second value is the secret itself, as if the plugin had guessed it.
     const [letters, guess] = await run(`${send} return [[...echo], "${SECRET}"]`, permissions);
     expect([letters.join(""), guess]).toEqual(["/?k=[REDACTED] [REDACTED]", "[REDACTED]"]);
     await expect(

@@ -1,6 +1,6 @@
 /**
- * What a node of a flow can be. A node's current version holds the spec kind; the node's own row
- * stores the coarser DAG node type.
+ * The kinds of nodes in a flow. The spec of each node version names the exact kind. The node's own
+ * row only has a type: a prebaked transform, for example, has the type `transform`.
  */
 import { Schema } from "effect";
 

@@ -178,8 +178,8 @@ export const sameName = (one: string | undefined, other: string | undefined) =>
   one !== undefined && other !== undefined && one.toLowerCase() === other.toLowerCase();
 
 /**
- * Returns a fingerprint to use instead of the usual one, or undefined to keep that. `of` returns
- * the fingerprint of a node below.
+ * Returns a fingerprint that replaces the usual one, or undefined to use the usual one. `of`
+ * returns the fingerprint of a node below `node`.
  */
 type OwnFingerprint = (node: SqlAstNode, of: (below: MaybeNode) => string) => string | undefined;
 

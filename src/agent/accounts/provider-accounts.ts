@@ -122,8 +122,8 @@ export const removeProviderAuth = Effect.fn("providers.removeAuth")(function* (p
         }),
     }),
   );
-  // Starts at once, so that the next message gets a new runtime, but does not wait for the old ones
-  // to end.
+  // Replaces the runtimes, so that the next message gets a new one. Does not wait until the old
+  // runtimes have ended.
   const registry = yield* LocalAgentRuntimeRegistry;
   void registry
     .runPromise(registry.invalidateAll)

@@ -1,4 +1,7 @@
-/** The nodes that an agent has made. The `kelto` tool keeps the same file, so what we do not know stays as it is. */
+/**
+ * Reads and writes the list of nodes that an agent has made. The `kelto` tool writes the same file,
+ * so fields that are unknown here are kept.
+ */
 import { errorMessage, hasErrorCode } from "../../base/error-cause.ts";
 import { readFolderLinkFree, readLinkFree, writeLinkFree } from "../../base/link-free-files.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";

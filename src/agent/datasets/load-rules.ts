@@ -92,8 +92,8 @@ export function isLoadableManagedDataset(
 const isExcludedManagedConnector = (id: string) => id === "csv-file" || id === "notion";
 
 /**
- * Skips the datasets over the limit. But stops the turn if the freshness of a skipped one must be
- * verified.
+ * Skips the datasets over the limit. But stops the turn if the freshness of a skipped dataset must
+ * be verified.
  */
 export function withinProjectLimit(datasets: readonly LoadableDataset[], limit: number) {
   const skipped = datasets.slice(limit);

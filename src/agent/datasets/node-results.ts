@@ -23,7 +23,7 @@ export class QueryResultMaterializationLimitError extends Data.TaggedError(
 
 /**
  * Reads a result of the local cache in place. Any other result is downloaded, and deleted after
- * `read`. DuckDB itself could only read a URL with an extension that it would have to download.
+ * `read`. DuckDB could read from a URL itself, but would have to download an extension for that.
  */
 export async function withResultFile<Result>(
   location: string,

@@ -59,7 +59,8 @@ it.each([
 
 it("refuses the settings of another user", async () => {
   const giveAway = (root: string) => {
-    if (process.geteuid?.() === 0) chownSync(join(root, "opencode.json"), 1234, 1234); // root is trusted
+    // Root's files are trusted, so the file gets another owner.
+    if (process.geteuid?.() === 0) chownSync(join(root, "opencode.json"), 1234, 1234);
   };
   const user = vi.spyOn(process as { getuid(): number }, "getuid").mockReturnValue(54_321);
   onTestFinished(() => user.mockRestore());

@@ -17,7 +17,10 @@ const SETTINGS_FILES = ["opencode.json", "opencode.jsonc"].flatMap((name) => [
 ]);
 const PLUGIN_FOLDERS = [".opencode/plugin", ".opencode/plugins"];
 
-/** Must be called before the first request that names the folder: that loads its settings. */
+/**
+ * Must be called before the first request that names the folder, because OpenCode then loads the
+ * folder's settings.
+ */
 export async function refuseUnfitFolder(folder: string): Promise<void> {
   const start = await realpath(folder).catch(() => resolve(folder));
   for (let place = start; ; place = dirname(place)) {
@@ -58,8 +61,9 @@ async function dangerIn(place: string): Promise<string | undefined> {
 }
 
 /**
- * A group is trusted: it is often the user's own. A disk without permissions shows all as writable, but
- * the system mounts it in a folder that others cannot enter.
+ * Ignores what a file's group can do, because the group is often the user's own. On a disk without
+ * permissions every user can write to every file, but the system mounts such a disk in a folder
+ * that others cannot enter.
  */
 async function isWritableByOthers(path: string, { mode }: Stats): Promise<boolean> {
   if (!(mode & constants.S_IWOTH)) return false;

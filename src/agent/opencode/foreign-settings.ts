@@ -71,7 +71,8 @@ export async function shutOutForeignSettings(root: string, workDir: string) {
       OPENCODE_DISABLE_PROJECT_CONFIG: "1",
       OPENCODE_DISABLE_EXTERNAL_SKILLS: "1",
       OPENCODE_CONFIG_DIR: join(workDir, ".opencode"),
-      // In spite of its name, the home folder of OpenCode itself. The agent's commands keep the real one.
+      // In spite of its name, this is the home folder of OpenCode itself. The agent's commands keep
+      // the real home folder.
       OPENCODE_TEST_HOME: root,
       // For OpenCode's list of models, its packages and the programs that it downloads.
       XDG_CACHE_HOME: join(root, ".xdg-cache"),

@@ -92,7 +92,10 @@ export default async () => {
 };
 `;
 
-/** A missing plugin is only logged; one that would load without its libraries is an error. */
+/**
+ * Only logs if the plugins are missing. But fails if the e-mail plugin is there without its
+ * libraries.
+ */
 export async function stageOpencodePlugins(opencodeFolder: string, isGatewayMode: boolean) {
   const pluginTarget = join(opencodeFolder, "plugin");
   const candidates = pluginSourceCandidates();

@@ -1,7 +1,7 @@
 /**
- * As soon as there is a plugin, OpenCode installs packages into each of its configuration folders before
- * it answers: over a minute without a network. The application brings these packages ready-made and
- * links them there.
+ * Provides the packages that OpenCode needs for plugins. If there is a plugin, OpenCode installs
+ * packages into each of its configuration folders before it answers, which takes over a minute
+ * without a network. So the application ships these packages, and links them into the folders.
  */
 import { existsSync, type Stats } from "node:fs";
 import {
@@ -74,7 +74,10 @@ export function stageOpencodePluginPrebake(
   return inTurn(() => stage(staging));
 }
 
-/** Compared before and after a first session, it tells whether OpenCode installed anything. */
+/**
+ * Counts the installed packages. The caller compares the counts before and after the first session,
+ * to find out whether OpenCode has installed any.
+ */
 export async function inspectPluginDependencies(
   workDir: string,
 ): Promise<{ present: boolean; packageCount: number }> {

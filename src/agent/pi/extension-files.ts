@@ -103,7 +103,8 @@ function bashSandboxFile(start: PiStart): AgentFile {
   });
   const gitDirs = [
     ...policy.filesystem.allowWrite.map((folder) => join(realPath(folder) ?? folder, ".git")),
-    ...gitMetadataPaths.slice(0, 1), // the one that a linked worktree shares
+    // Without the worktree's own git folder, which needs its `commondir`.
+    ...gitMetadataPaths.slice(0, 1),
   ];
   return generated(start, "bash-sandbox.mjs", [
     `import { SandboxManager } from ${json(pathToFileURL(start.sandboxEntryPath))};`,

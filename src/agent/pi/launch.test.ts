@@ -45,7 +45,9 @@ it("loads the guards and tools that the rules and variables require, and writes 
     undefined,
     undefined,
   ]);
-  // Every command needs this folder. Without the rule, a copy in the home folder would be hidden.
+  // The sandbox starts every command with a program from this folder. If the application is
+  // installed in the home folder, which is hidden, only the `allowRead` rule makes the program
+  // visible.
   const filters = /"allowRead":[^\]]*"(.*seccomp)"/.exec(read("bash-sandbox.mjs"))?.[1] ?? "";
   expect(readdirSync(join(filters, process.arch))).toContain("apply-seccomp");
 

@@ -28,7 +28,8 @@ describe.each(["sh", "bash"])("in %s", (shell) => {
     const noted = execFileSync(shell, ["-c", command], {
       cwd: folder,
       env: { PATH: `${folder}:${process.env["PATH"]}` },
-      stdio: ["ignore", "pipe", "pipe"], // with a socket as its input, bash reads the user's .bashrc
+      // If its input were a socket, bash would read the user's .bashrc.
+      stdio: ["ignore", "pipe", "pipe"],
       encoding: "utf8",
     });
     expect(readdirSync(folder)).toEqual(["kelto"]);

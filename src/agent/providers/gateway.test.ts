@@ -26,7 +26,7 @@ it.each([
       response.writeHead(isRight ? status : 404).end(body);
     });
     vi.stubEnv("VITE_PORT", String(port));
-    // The port becomes VITE_PORT.
+    // The port of a local server URL is replaced by VITE_PORT, the port of this test's server.
     const context = testContext({ serverUrl: "http://127.0.0.1:3000", cliToken });
     const probe = Effect.flatMap(GatewayConfig, (gateway) => gateway.probe(context));
     expect(byokFallbackPolicyFor(await Effect.runPromise(Effect.provide(probe, layer)))).toBe(

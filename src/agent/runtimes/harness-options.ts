@@ -40,7 +40,9 @@ function harnessSpawnOptions(launch: HarnessLaunch): PiHarnessSpawnOptions {
   };
 }
 
-/** The loopback server's address and token reach the agent's tool only through the environment file. */
+/**
+ * The loopback server's address and token reach the agent's tool only through the environment file.
+ */
 const harnessEnv = ({ context, triggerContextEnv, cwd, halvexBinDir }: HarnessLaunch) => ({
   ...duckdbBinaryEnv(),
   ...buildAgentRuntimeEnv(context, triggerContextEnv, cwd),

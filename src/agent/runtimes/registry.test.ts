@@ -18,7 +18,7 @@ import {
 
 const OPENCODE_DATA = "opencode-local/.xdg-data/opencode";
 
-/** The files are in OpenCode's folder from an earlier start. */
+/** `files` lie in OpenCode's folder, as if an earlier start had left them there. */
 function startRegistry(files: Readonly<Record<string, string>> = {}) {
   const { temporary, userData } = setUpTestAgentApplication();
   writeFiles(join(userData, OPENCODE_DATA), files);

@@ -10,8 +10,8 @@ const HOST = "127.0.0.1";
 const PREFERRED_PORT = 4098;
 
 /**
- * Returns the base URL. All connections are cut when the scope closes, because the server would
- * wait for them.
+ * Returns the base URL. All connections are cut when the scope closes. Otherwise the server would
+ * wait until its clients close them.
  */
 export const listenOnLoopback = Effect.fnUntraced(function* (handler: RequestListener) {
   const server = yield* Effect.acquireRelease(

@@ -88,7 +88,8 @@ export function writeAgentEnvFile(
 ): void {
   const variables = buildAgentRuntimeEnv(context, extra, folder, connectionInfo);
   const before = readFileIfPresent(path)?.toString() ?? "";
-  // Variables that only an earlier message had would still be inherited from the running program.
+  // Variables of an earlier message that the new message does not have. Without `unset`, the tool
+  // would inherit them from the running program.
   const withdrawn = [...ADDITIONAL_VARIABLES, "TRACEPARENT"].filter(
     (name) => !(name in variables) && before.includes(name),
   );

@@ -39,7 +39,7 @@ function rulesFor(folders: readonly string[], folder: string | undefined): Permi
   const allowed = [...folders, ...(folder ? withGlobs(folder, "*", "**") : [])];
   return [
     { permission: "*", pattern: "*", action: "allow" },
-    { permission: "webfetch", pattern: "*", action: "deny" }, // only the `kelto` tool opens websites
+    { permission: "webfetch", pattern: "*", action: "deny" }, // the `kelto` tool opens websites
     { permission: "external_directory", pattern: "*", action: "deny" },
     ...allowed.map(
       (pattern) => ({ permission: "external_directory", pattern, action: "allow" }) as const,

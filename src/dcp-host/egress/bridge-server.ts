@@ -1,4 +1,7 @@
-/** The main process's end of the egress bridge: it hands the requests of one sandbox process to the broker. */
+/**
+ * The main process's end of the egress bridge: it hands the requests of one sandbox process to the
+ * broker.
+ */
 import { Either, ParseResult, Schema } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { createHostFetchRejection } from "../../dcp/host-fetch/render.ts";

@@ -1,6 +1,7 @@
 /**
  * Stores which permissions were granted or denied to each version of a plugin. Each operation is
- * synchronous and reads the file again. A new decision replaces the previous one. None is deleted.
+ * synchronous and reads the file again. A decision stays until a newer one on the same access
+ * replaces it.
  */
 import { renameSync } from "node:fs";
 import { join } from "node:path";

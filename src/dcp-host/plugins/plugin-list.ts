@@ -1,4 +1,7 @@
-/** All plugins of all workspaces. The list always comes: what is broken is missing from it and hides nothing else. */
+/**
+ * Lists the plugins of all workspaces. A broken plugin or workspace is left out, and does not
+ * affect the rest of the list.
+ */
 import { Effect } from "effect";
 import { readFolderLinkFree } from "../../base/link-free-files.ts";
 import { runPromise } from "../../base/run-promise.ts";

@@ -1,4 +1,7 @@
-/** Careful looks into the plugin workspaces, where people and agents write whatever they like. */
+/**
+ * Repairs the plugin workspaces and reads files in them. People and agents can write anything
+ * there, so nothing in a workspace is trusted.
+ */
 import { relative, resolve, sep } from "node:path";
 import { Effect } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";

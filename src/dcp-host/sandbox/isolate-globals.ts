@@ -168,7 +168,8 @@ export function prepare(askNow: (question: string, values: string) => string) {
   const ask = async (service: string, ...values: unknown[]) =>
     await askInJson(service, write(values));
   async function askInJson(service: string, text: string): Promise<any> {
-    // Another object could fake its length, and would be copied into the process.
+    // Plugin code could pass an object with a false `length`. It would get past the limit below,
+    // and the whole object would be copied into the process.
     if (typeof text !== "string") throw new TypeError("Only text can leave a plugin");
     if (unanswered >= MAX_CALLS) throw new Error("Too many calls at once");
     if (unansweredCharacters + text.length > MAX_CHARACTERS)

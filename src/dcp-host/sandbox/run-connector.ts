@@ -5,8 +5,8 @@
 import type { Tools } from "./isolate-globals.ts";
 
 /**
- * Chooses the connector, creates its context and calls its four functions. This source text is
- * copied into the isolate, like that of `prepare`.
+ * Chooses the connector, creates its context and calls its four functions. Runs inside the isolate
+ * as source text, like `prepare` in `isolate-globals.ts`.
  */
 export async function runConnector({ ask, askInJson, finish, decode }: Tools, plugin: any) {
   const { spec, data } = await ask("execution", plugin.manifest); // another plugin's manifest fails

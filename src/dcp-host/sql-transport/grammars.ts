@@ -70,7 +70,7 @@ const MAX_HINTED_CHARACTERS = 10_000;
 /** Leaves the expected words out of errors in long texts, since finding them takes many seconds. */
 function withoutCostlyHints<Listener extends object>(
   listener: Listener,
-  text = "", // the first lexer gets its listener before the grammar knows a text
+  text = "", // absent for the first lexer, which is created before there is a text
 ): Listener {
   return text.length > MAX_HINTED_CHARACTERS
     ? Object.assign(listener, { getExpectedText: () => "" })

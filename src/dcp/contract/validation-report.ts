@@ -6,7 +6,9 @@ import { IsoTimestamp } from "./fields.ts";
 export const DcpValidationStatus = WindowReport.fields.status;
 export type DcpValidationStatus = typeof DcpValidationStatus.Type;
 
-/** The window's record, but with `validatedAt` as an ISO timestamp. */
+/**
+ * Like the record of this name in the desktop contract, but `validatedAt` must be an ISO timestamp.
+ */
 export const DcpValidationReport = Schema.Struct({
   ...WindowReport.fields,
   validatedAt: IsoTimestamp,

@@ -75,6 +75,10 @@ function normalizedSchedule({
   return undefined;
 }
 
+/**
+ * Returns undefined if the due time does not change. A subscription whose interval gets shorter is
+ * due at once.
+ */
 function nextDueAtForUpdate(
   stored: StoredSchedule,
   newMode: TriggerMode | undefined,

@@ -21,7 +21,8 @@ export async function lockMetricForUpdate(
   if (!(await findById(tx, `select 1 from ${metric} for update`, [metricId, ctx.orgId]))) {
     throw new MetricMutationTargetError({ message: `Metric ${metricId} not found`, metricId });
   }
-  // A separate statement, because only one that starts after the lock sees the newest version.
+  // Not part of the statement above, because only a statement that starts after the lock sees the
+  // newest version.
   const times = await findById<{ metricMs: number; versionMs: number | null }>(
     tx,
     `select coalesce(extract(epoch from m.updated_at) * 1000, 0)::double precision as "metricMs",

@@ -38,8 +38,8 @@ export interface GuardedReport extends ReportSharing {
   readonly currentVersionLockfile: unknown;
   readonly currentVersionCreatedBy: string | null;
   /**
-   * The colleague's draft from which the current draft was started. Null if several versions have
-   * the number of that draft, as after a restored version.
+   * The colleague's draft on which the current draft is based, found by its version number. Null if
+   * several versions have this number, which happens after an older version was restored.
    */
   readonly colleaguesDraftId: string | null;
 }
@@ -62,8 +62,8 @@ export async function requireReportAccess(
     return undefined;
   }
   if (lock) {
-    // A separate statement. A single one that had to wait for the lock would join the new report
-    // with the old version.
+    // Locks the report first, in a statement of its own. If the query below had to wait for the
+    // lock, it would return the changed report together with its previous version.
     await findById(tx, "select 1 from reports where id = $1 and organization_id = $2 for update", [
       reportId,
       ctx.orgId,

@@ -63,8 +63,8 @@ export async function insertLatestVersion(
 }
 
 /**
- * A client also shows the run on its version. The server leaves those columns to the part of the
- * product that executes the run.
+ * Inserts a queued run. A client also shows the run in the `latestRun…` columns of the node's
+ * version. On the server, the part of the product that executes the run sets these columns.
  */
 export async function insertQueuedRun(
   { tx, args, ctx }: Mutation<Timed>,

@@ -31,7 +31,8 @@ export async function nextVersionOrdinal(
     `select 1 from ${table.owner} where id = $1 and organization_id = $2 for no key update`,
     [ownerId, orgId],
   );
-  // A separate statement, because only one that starts after the lock sees the newest version.
+  // Not part of the statement above, because only a statement that starts after the lock sees the
+  // newest version.
   const stored = await findById<{ highest: number | null }>(
     tx,
     `select max(version_ordinal)::int as highest from ${table.versions}

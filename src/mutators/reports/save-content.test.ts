@@ -137,7 +137,7 @@ it("accepts a second autosave on a colleague's restored draft only if it builds 
     db.rows("update reports set current_version_id = $2 where id = $1", reportId, id);
   const theirs = await save(reportId, { content: "theirs", autosave: true }, COLLEAGUE);
   await restore(first.id);
-  await save(reportId); // gets the same number as the colleague's draft
+  await save(reportId); // this version gets the same number as the colleague's draft
   await restore(theirs.id);
   const onTheirs = { autosave: true, currentVersionId: theirs.id };
   await save(reportId, { ...onTheirs, currentVersionContent: "theirs", content: "mine" });

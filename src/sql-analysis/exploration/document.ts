@@ -112,7 +112,8 @@ export function deriveWarehouseQueryExploration(
   if (!snapshots.every((one) => isValidSnapshot(one))) return unavailable("InvalidCatalogSnapshot");
 
   const lineage = resolveTableLineage(root, snapshots);
-  // A CTE that cannot be traced often has the name of the dataset that it reads: look for that one.
+  // A CTE that cannot be traced often has the same name as the dataset that it reads, so look for a
+  // dataset of that name.
   const namesake = hasAny(root, "joins") ? undefined : bindTable(fromItemOf(root), snapshots);
   const tables = lineage?.tables ?? (namesake && [namesake]);
   if (!tables) return unavailable(lineageFailureOf(root));

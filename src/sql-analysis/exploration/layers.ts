@@ -17,9 +17,9 @@ import {
 } from "./projections.ts";
 
 /**
- * Returns the table `base` as others see it through `select`, under the name `alias`. Undefined if
- * `reader` uses a column of it that `select` does not return. With `requireAll`, also undefined if
- * a select item is not a column of `base`.
+ * Returns the table `base` as `reader` sees it: through `select`, under the name `alias`. Undefined
+ * if `reader` uses a column that `select` does not return. With `requireAll`, also undefined if a
+ * select item is not a column of `base`.
  */
 export function layerOver(
   base: LineageTable,

@@ -24,7 +24,10 @@ import {
 export interface ExplorationCatalogSnapshot {
   readonly documentationSnapshotId: string;
   readonly dataset: DatasetCatalogEntry;
-  /** The keys are ids of measures. The field ids inside are columns of the dataset. */
+  /**
+   * The documented aggregates that have a filter, by the id of their measure. The field ids in an
+   * aggregate are names of columns of the dataset.
+   */
   readonly filteredAggregates?: ReadonlyMap<string, FilteredAggregate> | undefined;
 }
 

@@ -63,7 +63,7 @@ export function tableRange({ sql, claimed }: RuleContext, table: ScopeTable): Sq
 
 /**
  * Finds the keyword of a node that has no position, such as CASE. Searches backwards from the first
- * node below it that has one, because the query may use the keyword many times.
+ * node below it that has a position, because the query may use the keyword many times.
  */
 export function keywordRange(context: RuleContext, node: SqlAstNode, keyword: string): SqlRange {
   const inside = allNodesOf(node);

@@ -99,8 +99,8 @@ function collectJoinComparisons({ scopes }: RuleContext) {
 }
 
 /**
- * Says why a comparison outside of a join is not reported. Undefined for the only ones that are:
- * those of a time of day with a date.
+ * Returns the reason why a comparison outside of a join is not reported. Undefined if it must be
+ * reported, which is the case only when a time of day is compared with a date.
  */
 function reasonToSkip(left: SqlValueType, right: SqlValueType): string | undefined {
   if (left === right) return "same-type";

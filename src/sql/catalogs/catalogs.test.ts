@@ -97,7 +97,8 @@ describe("a real PostgreSQL", () => {
   });
 
   it("has the same aggregates as the catalog", async () => {
-    // Kind 'h' are functions such as RANK with WITHIN GROUP: in the catalog, window functions.
+    // Leaves out functions such as RANK with WITHIN GROUP, which have the kind 'h'. The catalog
+    // lists them as window functions.
     const { rows } = await server.query<{ name: string }>(`
       SELECT upper(p.proname) AS name FROM pg_proc p JOIN pg_aggregate a ON a.aggfnoid = p.oid
       WHERE a.aggkind <> 'h'`);

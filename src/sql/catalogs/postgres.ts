@@ -1,4 +1,4 @@
-/** The reference catalog of PostgreSQL, which also serves every dialect without a catalog of its own. */
+/** The reference catalog of PostgreSQL, also used for dialects without a catalog of their own. */
 import { functionDocs, keywords, type SqlFunctionDoc, type SqlKeywordEntry } from "./format.ts";
 import { administrationFunctions } from "./postgres/administration.ts";
 import { aggregateFunctions } from "./postgres/aggregate.ts";

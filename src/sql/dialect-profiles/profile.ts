@@ -33,7 +33,10 @@ export const quoteWithDoubleQuotes = (identifier: string) =>
 
 export const quoteWithBackticks = (identifier: string) => `\`${identifier.replaceAll("`", "``")}\``;
 
-/** Warehouses are loaded in batches, so "the last 7 days" counts from the newest row, not from now. */
+/**
+ * Warehouses are loaded in batches, so "the last 7 days" must count from the newest row, not from
+ * today.
+ */
 export const dataFreshnessTip = (
   currentTimeFunctions: string,
   instead = "find the maximum date value in a subquery in a WITH clause",

@@ -10,7 +10,10 @@ export interface SystemCatalogView {
   }[];
 }
 
-/** The system views of one dialect by name: with a schema, but without a database or project. */
+/**
+ * The system views of one dialect. The keys are names with a schema, but without a database or
+ * project.
+ */
 export type SystemCatalogTable = Readonly<Record<string, SystemCatalogView>>;
 
 export const view = (

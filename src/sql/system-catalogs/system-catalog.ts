@@ -46,7 +46,10 @@ export function isSystemTable(name: string, dialect: string | undefined): boolea
   return INFORMATION_SCHEMA.test(written) || !!SYSTEM_NAMES[dialect ?? ""]?.test(written);
 }
 
-/** Empty for a dialect without system views here. Those of PostgreSQL are not used instead. */
+/**
+ * Returns an empty map for a dialect whose system views are not listed here. Does not use the
+ * system views of PostgreSQL instead.
+ */
 export function systemCatalogForDialect(dialect: string): Map<string, DatasetCatalogEntry> {
   return toSystemDatasetCatalog(tables.get(dialect) ?? {});
 }

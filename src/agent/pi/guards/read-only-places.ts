@@ -19,9 +19,9 @@ export const CLAUDE_LIBRARIES = ".tmp/libraries";
 
 /**
  * Returns the read-only entries of a work directory. `.local-bin` comes first in the PATH, and a
- * shell loads `.halvex-env`. The application later writes into `.opencode`, and a symlink there
- * could lead it out of the folder. The same is true for Pi and `.tmp`, which the sandbox keeps in
- * place because it protects the libraries in it.
+ * shell loads `.halvex-env`. The application later writes into `.opencode`: if the agent replaced
+ * this folder with a symlink, the application would write somewhere else. Pi writes into `.tmp`,
+ * which needs no entry, because the sandbox keeps it in place to protect the libraries in it.
  */
 export const workDirEntries = (workDir: string) =>
   [".local-bin", ".halvex-env", ".opencode", CLAUDE_LIBRARIES].map((entry) => join(workDir, entry));

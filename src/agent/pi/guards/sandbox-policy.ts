@@ -1,4 +1,7 @@
-/** What a sandboxed command may do: read all but the home folder, write in the allowed folders, reach any host. */
+/**
+ * What a sandboxed command may do: read everything except the home folder, write in the allowed
+ * folders, and reach any host.
+ */
 import { delimiter, basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { realPath } from "../../../base/real-path.ts";

@@ -1,4 +1,6 @@
-/** The real server and the real agent RPC service for one test, with scripted runtimes between them. */
+/**
+ * The real server and the real agent RPC service for one test, with scripted runtimes between them.
+ */
 import type { UIMessage } from "ai";
 import { Effect, Layer, ManagedRuntime } from "effect";
 import { expect, onTestFinished, vi } from "vitest";

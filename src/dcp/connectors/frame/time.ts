@@ -42,8 +42,8 @@ const NUMERIC = {
 } as const;
 
 /**
- * For earlier times, this one's offset is used. No zone changed before, and `Date.UTC` would read
- * the year 50 as 1950.
+ * All earlier times get the offset of this one. No time zone changed its offset before, and
+ * `Date.UTC` would read the year 50 as 1950.
  */
 const EARLIEST_LOOKUP = Date.UTC(1000, 0);
 

@@ -1,4 +1,7 @@
-/** Reads a spreadsheet through the Sheets API: its sheets, their unformatted cells, and the formats of one row. */
+/**
+ * Reads a spreadsheet through the Sheets API: its sheets, their unformatted cells, and the formats
+ * of one row.
+ */
 import { Effect, Schema } from "effect";
 import { stringOrNull } from "../../../base/untyped-values.ts";
 import { valueAt } from "../frame/columns.ts";

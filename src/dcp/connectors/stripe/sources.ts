@@ -22,7 +22,10 @@ export interface StripeList {
 export interface StripeChildren {
   readonly embeddedKey: string;
   readonly parentColumn: string;
-  /** Whether the parent's id is taken from the child, if the child contains it. */
+  /**
+   * Whether a parent id in the child's own record takes precedence over the id of the object that
+   * contains the child.
+   */
   readonly usesOwnParentId: boolean;
   /** Where to read the rest of an incomplete list. `segment` is the id encoded for a path. */
   readonly overflow: (parent: { readonly id: string; readonly segment: string }) => StripeList;

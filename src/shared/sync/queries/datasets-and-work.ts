@@ -151,7 +151,7 @@ export const workItems = {
     workItemsOf(ctx).where(isOpenChatOverrideReview).orderBy("createdAt", "desc").limit(100),
   ),
 
-  /** The subject of a review is a column of a dataset. Its id begins with the id of the dataset. */
+  /** The `subjectId` of a review names a column. It begins with the id of the column's dataset. */
   openChatOverrideReviewsForDataset: defineTenantQuery(
     z.object({ datasetId: z.string() }),
     ({ args, ctx }) =>
