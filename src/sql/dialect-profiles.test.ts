@@ -3,7 +3,7 @@ import { isSupportedSqlDialect, SQL_DIALECTS } from "./dialect-keys.ts";
 import { buildSqlDialectPrompt, UnsupportedSqlDialectError } from "./dialect-profiles.ts";
 
 describe("buildSqlDialectPrompt", () => {
-  it.each(SQL_DIALECTS)("has four blocks for %s, with a tip or rule per line", (key) => {
+  it.each(SQL_DIALECTS)("the prompt for %s has four blocks, with a tip or rule per line", (key) => {
     const [opening, selectFirst, tips, rules, ...more] = buildSqlDialectPrompt(key).split("\n\n");
     expect(more).toEqual([]);
     expect(opening).toMatch(/^Output should be only valid .+ SQL\.$/);
@@ -16,7 +16,7 @@ describe("buildSqlDialectPrompt", () => {
     lines.slice(1, -1).forEach((line, index) => expect(line).toMatch(`${index + 1}. `));
   });
 
-  it("has the rules of PostgreSQL for `local`, in a tag of its own", () => {
+  it("the prompt for `local` has the rules of PostgreSQL, but in a tag named after `local`", () => {
     expect(buildSqlDialectPrompt("local")).toBe(
       buildSqlDialectPrompt("postgres").replaceAll("postgres_rules", "local_rules"),
     );

@@ -128,7 +128,7 @@ describe("maskSqlLexically compared with a real PostgreSQL", () => {
 });
 
 describe("quoted names", () => {
-  it.each(SQL_DIALECTS)("are the same in %s after quoting and unquoting", (dialect) => {
+  it.each(SQL_DIALECTS)("in %s, a name is the same after quoting and unquoting", (dialect) => {
     for (const name of ["plain", "a b", '"', "`", "]", "[a]", '""', "a]]b`c\"d'", "$&", "é😀\n"]) {
       const quoted = getSqlIdentifierEscaper(dialect)(name);
       expect(unescapeSqlIdentifier(dialect, quoted)).toBe(name);
@@ -148,7 +148,7 @@ describe("quoted names", () => {
     expect(unescapeSqlIdentifier(dialect, text)).toBe(name);
   });
 
-  it("cause an error for a dialect without a profile", () => {
+  it("names cannot be quoted or unquoted for a dialect without a profile", () => {
     expect(() => getSqlIdentifierEscaper("duckdb")).toThrow(UnsupportedSqlDialectError);
     expect(() => unescapeSqlIdentifier("toString", '"a"')).toThrow(UnsupportedSqlDialectError);
   });

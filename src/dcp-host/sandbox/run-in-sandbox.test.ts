@@ -230,7 +230,7 @@ describe("a connector's context", () => {
     expect((await run(request, { permissionDecisions })).value).toEqual(["text", "text"]);
   });
 
-  it("sends an `httpFetch` as a request of literals, and accepts only text as body", async () => {
+  it("turns an `httpFetch` into a request without secrets, and accepts only text as its body", async () => {
     const { value } = await run(
       returning(`
         const response = await context.httpFetch(new URL("https://a.test/"), { headers: { n: 1 }, body: "b" });

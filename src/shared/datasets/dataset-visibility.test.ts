@@ -29,7 +29,7 @@ describe("resolveDatasetVisibility", () => {
     { policy: { schema: { includes: ["public"] } }, name: "public.a.b", is: "public" },
     { policy: { schema: { includes: ["public"] } }, name: "orders", is: "hidden" },
     { policy: { syntax: "glob", dataset: { includes: ["a.*"] } }, name: "s.a.b", is: "public" },
-  ])("$policy makes $name $is", ({ policy, name, is }) => {
+  ])("with the policy $policy, the dataset $name is $is", ({ policy, name, is }) => {
     expect(resolve(policy, name)).toBe(is);
   });
 

@@ -11,7 +11,7 @@ import type { NodeSpec } from "./node-spec.ts";
 import { SqlParameterSubstitutionError } from "./sql-parameters.ts";
 
 describe("the identity of a result", () => {
-  it("is the hash of the canonical JSON", () => {
+  it("a result's identity is the hash of its canonical JSON", () => {
     expect(
       nodeDataIdentity({
         nodeId: "n",
@@ -21,7 +21,7 @@ describe("the identity of a result", () => {
     ).toBe("node-data:ad926da017758fba");
   });
 
-  it("uses the latest version of a managed dataset unless a version number is given", () => {
+  it('the identity contains "latest" for a managed dataset, unless a version number is given', () => {
     const spec = { kind: "managed_dataset_source", managedDatasetId: "d" };
     for (const materializationVersion of [undefined, "latest", "2"]) {
       expect(
@@ -35,7 +35,7 @@ describe("the identity of a result", () => {
     }
   });
 
-  it("contains the stored input of an external source, and null for each absent field", () => {
+  it("the identity contains the stored input of an external source, and null for each absent field", () => {
     const spec = { kind: "external_source", connectorId: "c", input: { q: "{{q}}" } };
     expect(
       buildDcpSourceIdentityPayload({ nodeId: "n", spec, renderedContent: "filled" }),
@@ -54,7 +54,7 @@ describe("the identity of a result", () => {
     ["ttl", ["etag:1"], null, null],
     ["strong", ["Expires-At:9", "observedAt:8", "etag:1"], "9", null],
     ["none", ["Expires-At:9", "observedAt:8", "etag:1"], "9", "8"],
-  ] as const)("for a %s fingerprint, contains %j", (strength, keyParts, expiresAt, nonce) => {
+  ] as const)("a %s fingerprint contributes %j", (strength, keyParts, expiresAt, nonce) => {
     expect(
       sourceFingerprintIdentityParts({
         keyParts: ["Expires-At:9", "observedAt:8", "etag:1"],
@@ -109,7 +109,7 @@ describe("computeNodeCacheKey", () => {
   const changed = (before: Record<string, string>, after: Record<string, string>) =>
     Object.keys(after).filter((id) => before[id] !== after[id]);
 
-  it("changes with what a node uses, and with nothing else", () => {
+  it("a node's key changes only if something that the node uses has changed", () => {
     const before = keysOf();
     expect(Object.keys(before)).toEqual(["root", "left", "right"]);
     expect(changed(before, keysOf())).toEqual([]);

@@ -54,7 +54,7 @@ describe("examples for engines that cannot run in a test", () => {
     { dialect: "snowflake", notParsed: [] },
     { dialect: "starrocks", notParsed: [] },
     { dialect: "trino", notParsed: [] },
-  ])("can be parsed as $dialect", async ({ dialect, notParsed }) => {
+  ])("the examples for $dialect can be parsed", async ({ dialect, notParsed }) => {
     const failures = await failuresOf(dialect, ({ example }) => {
       const { success, error } = parse(example, dialect as Dialect);
       if (!success) throw new Error(error);
@@ -96,7 +96,7 @@ describe("a real PostgreSQL", () => {
     expect(await failuresOf("postgres", ({ example }) => server.query(example))).toEqual({});
   });
 
-  it("has the same aggregates as the catalog", async () => {
+  it("PostgreSQL has the same aggregates as the catalog", async () => {
     // Leaves out functions such as RANK with WITHIN GROUP, which have the kind 'h'. The catalog
     // lists them as window functions.
     const { rows } = await server.query<{ name: string }>(`
@@ -108,7 +108,7 @@ describe("a real PostgreSQL", () => {
     );
   });
 
-  it("has every system column that the catalog lists, with the same type", async () => {
+  it("PostgreSQL has every system column that the catalog lists, with the same type", async () => {
     for (const [view, { columnSchema }] of systemCatalogForDialect("postgres")) {
       const { rows } = await server.query<{ name: string; type: string }>(
         `SELECT attname AS name, format_type(atttypid, NULL) AS type FROM pg_attribute

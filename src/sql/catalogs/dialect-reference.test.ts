@@ -11,7 +11,7 @@ afterEach(() => {
 });
 
 describe("loading a catalog", () => {
-  it("happens when a catalog is first needed, and only once for concurrent callers", async () => {
+  it("loads a catalog when it is first needed, and only once for concurrent callers", async () => {
     const read = vi.fn<() => object>(() => ({ FUNCTIONDOCS: [], KEYWORDS: [], TYPES: [] }));
     vi.doMock("./trino.ts", read);
     const { getSqlDialectReference, cachedSqlDialectReference } = await freshModules();
@@ -25,7 +25,7 @@ describe("loading a catalog", () => {
     expect(read).toHaveBeenCalledOnce();
   });
 
-  it("can fail without losing the built-in aggregates, and is tried again at the next request", async () => {
+  it("keeps the built-in aggregates if a catalog cannot be loaded, and tries again at the next request", async () => {
     vi.doMock("./trino.ts", () => Promise.reject(new Error("unreadable")));
     const sql = await freshModules();
     await expect(sql.getSqlDialectReference("trino")).rejects.toBeInstanceOf(Error);
@@ -39,7 +39,7 @@ describe("loading a catalog", () => {
     expect(sql.isAggregateName("map_agg", sql.aggregateNamesForDialect("trino"))).toBe(true);
   });
 
-  it("gives every dialect without a catalog of its own the one of PostgreSQL", async () => {
+  it("uses the catalog of PostgreSQL for every dialect without a catalog of its own", async () => {
     const { getSqlDialectReference } = await freshModules();
     const postgres = await getSqlDialectReference("postgres");
     expect(postgres.dialectLabel).toBe("PostgreSQL");

@@ -134,7 +134,7 @@ selec 2
 describe("console output", () => {
   afterEach(() => vi.restoreAllMocks());
 
-  it("is empty, because a log must not contain pieces of SQL", () => {
+  it("prints nothing, because a log must not contain pieces of SQL", () => {
     const printers = (["log", "info", "warn", "error"] as const).map((name) =>
       vi.spyOn(console, name).mockImplementation(() => {}),
     );

@@ -44,7 +44,7 @@ it("turns each step of a funnel chart into a row, and returns other charts uncha
   expect((await run(chart([{ Total: 1 }]))).rows).toEqual([{ Total: 1 }]);
 });
 
-it("gives a column without a name one that no other column has", async () => {
+it("gives a nameless column a name that no other column has", async () => {
   const { rows } = await run(chart([{ "": 1, column_1: 2 }]));
   expect(rows).toEqual([{ column_1_2: 1, column_1: 2 }]);
 });
