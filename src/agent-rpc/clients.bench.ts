@@ -1,6 +1,6 @@
 /**
- * Measures the two clients: the plain one at start-up, the typed one on its first call, which loads
- * the dataset operations, and on later calls, each of which makes a new client here.
+ * Measures how long the plain and the typed client take to load and to make calls. The first typed
+ * call also loads the dataset operations. Each later one makes a new client here.
  */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";

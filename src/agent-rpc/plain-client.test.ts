@@ -115,7 +115,7 @@ describe("callAgentRpc", () => {
     const brokenOff = await startServer((_, response) =>
       response.writeHead(503, "Busy").write("["),
     );
-    // This time limit ends only after the status has arrived.
+    // Replaces the time limit by one that passes right after the status has arrived.
     const limit = new AbortController();
     const realFetch = fetch;
     onTestFinished(() => void vi.restoreAllMocks());

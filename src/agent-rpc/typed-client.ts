@@ -63,8 +63,8 @@ export function agentRpcClientLayer(serverUrl: string): Layer.Layer<AgentRpcClie
 type AnyGroup = RpcGroup.RpcGroup<Rpc.Rpc<string>>;
 
 /**
- * The desktop itself uses the operations on datasets and nodes. The others are loaded only when
- * they are needed, because this is slow.
+ * Returns a group that contains the operation. Loading the group of all operations is slow, so the
+ * two small groups that the desktop itself uses are tried first.
  */
 async function loadGroupWith(operation: string): Promise<AnyGroup> {
   const { AgentDatasetRpcGroup } = await import("./groups/datasets.ts");

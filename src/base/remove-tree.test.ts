@@ -37,7 +37,7 @@ it("follows no symlink that replaces a folder during the deletion", async () => 
     symlinkSync(home, link);
     const command = new Worker(SWAP, { eval: true, workerData: { folder, link } });
     await new Promise((resolve) => command.once("message", resolve));
-    await removeTree(open).catch(() => {}); // the command may keep it from being empty
+    await removeTree(open).catch(() => {}); // fails if the command puts a folder back
     await command.terminate();
     expect(readdirSync(home)).toHaveLength(300);
   }

@@ -6,11 +6,11 @@ export interface BuildSettings {
   readonly version: string;
   /** False if a developer runs the application from a checkout. */
   readonly isPackaged: boolean;
-  /** The company's first web domain. Its sub-domains `auth`, `clerk` and `docs` are special. */
+  /** The company's first web domain. For its special sub-domains see `web-origins.ts`. */
   readonly makerDomain: string;
   /** The company's second web domain. Only its sub-domain `www` is special. */
   readonly makerSecondDomain: string;
-  /** The product's web domain. Its sub-domains `auth`, `clerk` and `docs` are special. */
+  /** The product's web domain. It has the same special sub-domains. */
   readonly productDomain: string;
   /** The port on localhost where developers serve the page that the application opens first. */
   readonly devEntryPort: number;

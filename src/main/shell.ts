@@ -32,7 +32,8 @@ export async function loadShell(options: ShellOptions): Promise<void> {
   const { isPackaged } = app;
 
   const isHotRestart = !isPackaged && consumeHotRestartMarker(userData);
-  const devWorktree = process.env["AGENT_DEV_WORKTREE"]; // before `.env`, which must not set it
+  // Read this variable before `.env`, which must not set it.
+  const devWorktree = process.env["AGENT_DEV_WORKTREE"];
   if (!isPackaged) readEnvironmentFile(join(mainScripts, "../../../.env"), process.env);
   const settings = readShellSettings({
     isPackaged,

@@ -59,7 +59,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   const started = Promise.all([
     startPart(services.agentServer, {
       failure: "[LocalAgentServer] Failed to start:",
-      start: (server) => server.ensureStarted().catch(() => {}), // it has logged the error
+      start: (server) => server.ensureStarted().catch(() => {}), // already logged
     }),
     startPart(services.warehouseHost, {
       failure: "[warehouse-host] Failed to initialize:",

@@ -79,7 +79,7 @@ const startedWorkflow = Schema.Struct({
   alreadyRunning: Schema.Boolean,
 });
 
-/** A script that declares no effects may not have any. */
+/** A script that declares no effects is allowed none. */
 const scriptEffects = Schema.optionalWith(AutomationScriptEffects, {
   default: () => ({ sources: [], api: [], mcp: [], state: [] }),
 });

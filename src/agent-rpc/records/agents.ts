@@ -64,7 +64,7 @@ export const AgentRecord = Schema.Struct({
 export type AgentRecord = typeof AgentRecord.Type;
 
 export const AgentExecutionBootstrap = Schema.Struct({
-  /** Only if the request asked for it. */
+  /** Absent unless the request asked for it. */
   runtimeConfigInputs: optional(CliAgentRuntimeConfigInputs),
   messages: list(AgentChatMessage),
   activeTurnId: optional(Schema.String),

@@ -194,8 +194,9 @@ export function explorationSourceReferenceFor(input: {
 }
 
 /**
- * Runs before anything is validated. A value in neither form is returned unchanged, and the schema
- * then reports what is wrong with it.
+ * Adds the reference to a source that was stored without one. Runs before validation, so the value
+ * may be invalid. If it lacks the fields that are needed here, it is returned unchanged, and the
+ * schema then reports what is wrong.
  */
 function withSourceReference(
   stored: typeof CanonicalSource.Encoded,

@@ -265,8 +265,8 @@ const storedComparison = {
 };
 
 /**
- * The result request that is stored in a next step. It allows more kinds of results than a new
- * request.
+ * A request for a result, as an `InvestigationNextStep` stores it. It allows more kinds of results
+ * than `InvestigationResultRequest`.
  */
 export const InvestigationStoredResultRequest = Schema.Struct({
   ...answeredQuestion,

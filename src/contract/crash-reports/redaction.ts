@@ -1,6 +1,7 @@
 /**
- * Removes private data from crash reports before they are sent: URL parameters, SQL and local
- * paths, in all texts of a report, however deeply nested. Every process uses it.
+ * Removes URL parameters, SQL and local paths from crash reports before they are sent. Checks
+ * messages, extra data, breadcrumbs and log lines, however deeply nested, but no stack traces.
+ * Every process uses it.
  */
 import type { Breadcrumb, ErrorEvent, Log } from "@sentry/node";
 import { cutUrlParameters, sanitizeLogValue } from "../../base/log-redaction.ts";

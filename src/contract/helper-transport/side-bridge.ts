@@ -1,6 +1,7 @@
 /**
- * Lets a helper process send requests to the main process, over a message port of their own. The
- * bridge's owner listens for the port and for the replies. This file keeps the requests.
+ * Lets a helper process send requests to the main process, over a message port that carries nothing
+ * else. The code that creates a bridge must itself listen for the port and for the replies. This
+ * file sends the requests, and keeps them until their replies arrive.
  */
 import type { Port, Stop } from "../../platform/desktop.ts";
 

@@ -12,8 +12,8 @@ beforeEach(() => {
   vi.spyOn(globalThis, "fetch");
 });
 afterEach(async () => {
-  // The code does not wait for most events. The warning of a late one would appear in the next
-  // test.
+  // The code does not wait until most events are sent. If one fails late, its warning would appear
+  // in the next test.
   await Promise.allSettled(vi.mocked(fetch).mock.results.map(({ value }) => value));
   await setImmediate();
   vi.unstubAllGlobals();

@@ -51,8 +51,8 @@ export async function initDesktopAnalytics(start: {
 }
 
 /**
- * Returns the installation's identity, or one for this run only if that could not be read or
- * stored.
+ * Returns the installation's identity. If none could be read or stored, creates one, and tries
+ * again to store it.
  */
 export function getDesktopAnalyticsState(): AnalyticsIdentity {
   if (currentIdentity === undefined) {

@@ -17,7 +17,8 @@ export async function loadLocalAgentServerModule(
 ): Promise<LocalAgentServerModule> {
   const { app, secretStorage } = desktop;
   const { userData, resources } = app.folders;
-  await services.aiTracing.load(); // otherwise traces would be lost at a quit
+  // Quitting sends the last traces only if this service is loaded.
+  await services.aiTracing.load();
   configureAiTelemetry(desktopAiTelemetryOptions());
   setUpAgentApplication({
     ...given,

@@ -177,7 +177,8 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
       apply({ type: "installCancelled", at: Date.now() });
     },
     persistMarkerForQuit() {
-      const isRequested = state.status === "installing"; // then its phase has been reported already
+      // If the user has requested the installation, its phase is already reported.
+      const isRequested = state.status === "installing";
       persistUpdateInstallMarker(installation, state, isRequested ? "immediate" : "app-quit");
       if (!isRequested) recordPhase(installAtQuitPhase(state));
     },

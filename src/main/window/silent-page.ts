@@ -15,6 +15,6 @@ export function watchSilentPage(dialogs: Dialogs, window: AppWindow): void {
     console.warn("[renderer] the page does not answer");
     const question = { over: window, ...QUESTION, isOver };
     const answer = await dialogs.ask(question).catch(() => QUESTION.cancel); // the window has gone
-    if (answer === RELOAD) window.page.endProcess(); // it comes back as after a crash
+    if (answer === RELOAD) window.page.endProcess(); // the page is loaded again, as after a crash
   });
 }

@@ -26,7 +26,8 @@ const GRANTED_PERMISSIONS = [
   "fullscreen",
   "notifications",
 ];
-const PRODUCT_PAGES = WEB_DOMAINS.map((domain) => `https://*.${domain}/*`); // and the domain itself
+/** These patterns match the web domains themselves and all their sub-domains. */
+const PRODUCT_PAGES = WEB_DOMAINS.map((domain) => `https://*.${domain}/*`);
 const DEVELOPER_PAGES = ["http://localhost:*/*", "http://127.0.0.1:*/*"];
 
 export function installWebSecurityPolicy(session: WebSession, isPackaged: boolean): void {

@@ -196,7 +196,8 @@ export async function openExternalIfAllowed(
     });
     return false;
   }
-  noteBegunSignIn(shell, url); // first: the sign-in's link can come before `openExternally` ends
+  // Must come first: the link that ends the sign-in can arrive before `openExternally` resolves.
+  noteBegunSignIn(shell, url);
   try {
     await desktop.openExternally(url);
     return true;

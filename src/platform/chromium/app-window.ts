@@ -46,7 +46,7 @@ export function createWindows(
       const { icon } = options;
       if (icon !== undefined) window.on("readyToShow", () => showIcon(icon));
       window.page.on("closed", () => {
-        if (windows.size === 0) onAllClosed(); // after all listeners for the window's end
+        if (windows.size === 0) onAllClosed(); // the window's own listeners have run
       });
       return window;
     },

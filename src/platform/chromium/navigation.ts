@@ -32,7 +32,8 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
 
   const isRequestStopped = ({ frameId, networkId, redirectedRequestId }: Paused, url: string) => {
     const page = pages.get(frameId);
-    if (!page) return browser.isStrayWindow(frameId); // otherwise a frame within a page
+    // This frame lies within a page, or belongs to an unwanted window, which must not load.
+    if (!page) return browser.isStrayWindow(frameId);
     if (redirectedRequestId !== undefined) return page.policy.stopsRedirect(url);
     return page.departures.isStopped(url, networkId);
   };

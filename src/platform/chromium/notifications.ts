@@ -14,7 +14,7 @@ export function createNotifications(
   browser: Browser,
   windows: ChromiumWindows,
 ): Desktop["showNotification"] {
-  // The hidden page of each browser, by the browser's DevTools session.
+  // The hidden page that shows the notifications, by the DevTools session of its browser.
   const hiddenPages = new WeakMap<DevToolsSession, Promise<DevToolsSession>>();
   const show = async (pageUrl: string, title: string, body: string) => {
     const all = await browser.start();

@@ -102,7 +102,8 @@ it("lets only the given pages call servers on this machine", async () => {
   test.answer("/data", (_request, response) => {
     response.setHeader("access-control-allow-origin", "*").end("data");
   });
-  // For the browser, a page with rewritten headers comes from the internet.
+  // To the browser, a page with rewritten headers comes from the internet, so by default it may not
+  // call servers on this machine.
   test.webSession.rewriteResponseHeaders(["http://localhost:*/*"], (headers) => headers);
   const fetches = async () => {
     await window.page.load(`${test.site}/`);

@@ -26,6 +26,6 @@ export function showFailure(title: string, text: string): void {
     stdio: "ignore",
     detached: true,
   });
-  notice.on("error", () => {}); // the failure is also in the log
+  notice.on("error", () => {}); // the text is also in the log
   notice.unref();
 }

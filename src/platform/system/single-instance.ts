@@ -41,7 +41,7 @@ export function claimSingleInstance(options: {
   readonly onLaunch: (args: readonly string[]) => void;
 }): boolean {
   const { folder, args, onLaunch } = options;
-  // Older launches were meant for a process that has ended without reading them.
+  // The arguments of older launches were meant for a process that ended without reading them.
   const oldestLaunch = Date.now() - HANDOVER_MS;
   const launches = launchesFolder(folder);
   // Private: arguments can contain a sign-in ticket.
@@ -104,8 +104,8 @@ function openLock(file: string, waitMs: number, mayRepair = true): DatabaseSync 
 }
 
 /**
- * Passes the arguments to the application. Returns false if that ended before it took them: then
- * this process holds the lock.
+ * Passes the arguments to the application. Returns false if the application ended before it took
+ * them, and this process holds the lock now.
  */
 function handOver(folder: string, args: readonly string[]): boolean {
   const isHolderEnding = () => existsSync(endingFile(folder));

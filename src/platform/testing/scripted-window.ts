@@ -31,7 +31,7 @@ export function createScriptedWindows(
       open.add(window);
       window.on("closed", () => open.delete(window));
       window.page.on("closed", () => {
-        if (open.size === 0) onAllClosed(); // after all listeners for the window's end
+        if (open.size === 0) onAllClosed(); // the window's own listeners have run
       });
       return window;
     },

@@ -34,7 +34,7 @@ export function startBridgeWorld(
   const listeners = new Map<string, Set<{ call(message: PageMessage): void }>>();
   const missingBytes = new Map<string, (part: Uint8Array) => void>();
   let lastCall = 0;
-  // Set while the bytes of this message or an earlier one are being fetched.
+  // Resolves when the newest message was handled. Undefined while no message waits for its bytes.
   let lastMessage: Promise<void> | undefined;
 
   const MAX_MESSAGE_SIZE = 2 ** 26; // a page must not fill the main process's memory
@@ -125,7 +125,8 @@ export function startBridgeWorld(
       send(["bytesMissing", url], []);
     });
   /**
-   * Called by the main process. If the text is too long for a message, it is the last of the bytes.
+   * Called by the main process. If `text` is empty, it was too long, and the last byte array in
+   * `head` contains it.
    */
   const receive = (head: string, text: string) => {
     const [pieces, kind, ...rest] = JSON.parse(head) as [SentBytes[], string, ...unknown[]];

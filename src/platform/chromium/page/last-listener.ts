@@ -1,6 +1,7 @@
 /**
- * Lets a guard handle the user's input after the page's last listener, even if the page stops the
- * event. Earlier, it would take keys away from editors. Sent to the page as source text.
+ * Lets a guard handle the user's input after the page's last listener, even if a listener calls
+ * `stopPropagation`. A guard that came earlier would take keys away from the page's editors. Sent
+ * to the page as source text.
  */
 export type LastListener = <Type extends keyof WindowEventMap>(
   type: Type,
@@ -8,7 +9,9 @@ export type LastListener = <Type extends keyof WindowEventMap>(
   signal: AbortSignal,
 ) => void;
 
-/** `stopped` is the name of the event with which `page-world-watch.ts` reports a stopped event. */
+/**
+ * `stopped` is the name of the event with which `page-world-watch.ts` reports `stopPropagation`.
+ */
 export function makeLastListener(stopped: string): LastListener {
   return (type, act, signal) => {
     const follow = (event: WindowEventMap[typeof type]) => {
@@ -28,11 +31,11 @@ export function makeLastListener(stopped: string): LastListener {
         for (const node of path)
           node.addEventListener(type, atNode, { capture, signal: over.signal });
       }
-      // The listeners above do not run if the page stops the event immediately, at the window in
-      // the capture phase, which is running now, or in a closed shadow tree.
+      // The listeners above do not run after `stopImmediatePropagation`, nor if the page stops the
+      // event in a closed shadow tree, or at the window in the capture phase, which is running now.
       const afterListener = (isImmediate: boolean) => {
         const { cancelBubble, currentTarget: node, eventPhase } = event;
-        if (!cancelBubble || node === null) return; // it was another event that was stopped
+        if (!cancelBubble || node === null) return; // the page stopped another event
         const isThisRound = node === window && eventPhase === Event.CAPTURING_PHASE;
         if (isImmediate || isThisRound || !path.includes(node)) end();
       };

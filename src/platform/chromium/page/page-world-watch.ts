@@ -1,16 +1,20 @@
 /**
- * Reports two things to the guard of a frame: calls that the browser refuses, and listeners that
- * stop an event. Only the page's own JavaScript world sees them. The page can forge or suppress
- * these reports, so the guard does not rely on them. Sent to the page as source text.
+ * Tells the guard of a frame when a script of the page calls a function that the browser refuses,
+ * or `stopPropagation`. Only the page's own JavaScript world can notice these calls. The page can
+ * forge or suppress the reports, so the guard does not rely on them. Sent to the page as source
+ * text.
  */
 export interface PageWorldSettings {
-  /** Name of the event on `performance` for a refused call; its detail is the permission. */
+  /**
+   * Name of the event that reports a refused call on `performance`. Its detail is the permission.
+   */
   readonly denied: string;
   /**
-   * Name of the event for a listener that stops an event. Its detail is true for an immediate stop.
+   * Name of the event that reports `stopPropagation`. Its detail is true if the call was
+   * `stopImmediatePropagation`.
    */
   readonly stopped: string;
-  /** The functions that are refused, as paths from `window`, by the permission that they need. */
+  /** The refused functions, as paths from `window`, grouped by the permission that they need. */
   readonly refusedCalls: Readonly<Record<string, readonly string[]>>;
 }
 

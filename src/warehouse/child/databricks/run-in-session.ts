@@ -150,15 +150,15 @@ export function isRefusedToken(error: unknown): boolean {
 }
 
 /**
- * Whether the statement itself failed. Check this first: the error's text quotes the SQL, and so
- * can contain any word.
+ * Whether the statement itself failed. Callers must check this before they search the error's text
+ * for a reason: the text quotes the SQL, and so can contain any word.
  */
 export const isFailureOfStatement = (error: unknown): boolean =>
   isObjectRecord(error) && STATEMENT_FAILURES.has(error["errorCode"]);
 
 /**
- * Whether only the connection failed. If the service refuses a request, the error has a status, or
- * is no `Error`.
+ * Whether only the connection failed. When the service refuses a request instead, the library's
+ * error has a status code or is not an `Error` object.
  */
 const isTransientFailure = (error: unknown): boolean =>
   error instanceof Error &&

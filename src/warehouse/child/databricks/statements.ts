@@ -119,8 +119,8 @@ function retryableCause(error: unknown): "sign-in" | "connection" | undefined {
 }
 
 /**
- * Rethrows a failure of Databricks' library as an `Error`, which not all of them are. For a refused
- * token the library gives only a status, so the message gets "Unauthorized".
+ * Throws a failure of Databricks' library as an `Error`, because the library also throws other
+ * objects. For a refused token it gives only a status, so "Unauthorized" is added to the message.
  */
 function throwAsError(failure: unknown): never {
   if (!isObjectRecord(failure)) throw failure;

@@ -89,8 +89,9 @@ async function giveUpRequest(session: CloudSession, id: string): Promise<void> {
 }
 
 /**
- * Registers the request with the sign-ins. Then a sign-in for it opens no browser if the user has
- * switched off this source. Returns a function that removes the registration.
+ * Registers the request, so that a sign-in can find out which request needs it. The sign-in then
+ * opens no browser if the user has switched off the request's source. Returns a function that
+ * removes the registration.
  */
 function registerSignInContext({ identity }: CloudSession, row: DesktopQueryRequest): () => void {
   const { id, databaseConfigId, requestType, requestParams } = row;
