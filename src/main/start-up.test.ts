@@ -114,7 +114,7 @@ describe("start-up", () => {
     expect(desktop.recorded.shortcuts.size).toBe(0);
   });
 
-  it("puts the folder of cached results into the environment, where helper processes read it", async () => {
+  it("tells helper processes the folder of cached results in an environment variable", async () => {
     await start();
     const folder = join(desktop.app.folders.userData, "query-cache");
     expect(process.env["HALVEX_LOCAL_CACHE_DIR"]).toBe(folder);

@@ -3,8 +3,8 @@ import { makeValuePacker } from "./page-values.ts";
 
 const { pack, unpack } = makeValuePacker();
 
-describe("values between page and main process", () => {
-  it("arrive as they were sent", () => {
+describe("a value between page and main process", () => {
+  it("arrives as it was sent", () => {
     const values = [
       { rows: [{ id: 1, name: null }, { id: 2 }], absent: undefined },
       undefined,
@@ -21,7 +21,7 @@ describe("values between page and main process", () => {
     expect(() => pack([{ value }])).toThrow("cannot be sent");
   });
 
-  it("change nothing outside the message, even if it names forged places", () => {
+  it("changes nothing outside its message, even if the message names a forged place", () => {
     for (const path of [
       ["__proto__", "polluted"],
       [0, "__proto__", "polluted"],

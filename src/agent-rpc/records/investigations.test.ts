@@ -169,7 +169,7 @@ describe("investigation records", () => {
     ]);
   });
 
-  it("compares the values of metric filters exactly", () => {
+  it("treats two NaN values of a metric filter as equal, but 0 and -0 as different", () => {
     const equal = Schema.equivalence(InvestigationMetricFilter);
     const same = (one: number, other: number) =>
       equal({ field: "f", value: one }, { field: "f", value: other });

@@ -241,7 +241,7 @@ describe("a quit with a loaded update", () => {
     expect(marker()).toBeUndefined();
   });
 
-  it("keeps the downloaded update if the user cancels a quit while the installation asks", async () => {
+  it("keeps the downloaded update if the user cancels a quit while asked about the installation", async () => {
     const { desktop, service, ask, marker } = await start({ streamingTurns: 1 });
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);

@@ -110,7 +110,7 @@ it("resolves to the answer of a question, or to undefined if its window was clos
   expect(await closed.answer).toBeUndefined();
 });
 
-it("starts a new browser for a window that follows the answer to the last question", async () => {
+it("starts a new browser for a window that opens right after the last question was answered", async () => {
   const alone = await openTestWindows();
   const ending = await alone.browser.start();
   const html = "<script>answer('stay')</script>";

@@ -120,7 +120,7 @@ describe("dialogs in the browser", () => {
   );
 
   // Without a display each page has the focus, like one that was clicked while the question opened.
-  it("stays in front while the window behind it has the focus, also after that has loaded another page", async () => {
+  it("stays in front while the window behind it has the focus, even if that window loads another page", async () => {
     const { dialog, browser } = watchWindows();
     const asked = createDialogs(browser).ask({ ...question, over: window });
     const { devTools, close } = await dialog;

@@ -80,7 +80,7 @@ describe("a page that wants to load another address", () => {
     expect(test.requests).not.toContain(to);
   });
 
-  it("loads it if the application does not cancel, which is never asked about its own loads", async () => {
+  it("loads the address if the application allows it, and never asks about the application's own loads", async () => {
     const asked: string[] = [];
     const stop = window.page.on("navigating", ({ url }) => asked.push(url));
     const arrived = next(window.page, "navigated");

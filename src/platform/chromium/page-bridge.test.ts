@@ -68,10 +68,10 @@ describe("the page API", () => {
   });
 });
 
-describe("calls", () => {
+describe("the bridge of a page", () => {
   beforeAll(() => window.page.load(`${test.site}/`));
 
-  it("pass values to the main process and back unchanged", async () => {
+  it("passes values to the main process and back unchanged", async () => {
     const received: unknown[][] = [];
     const stop = test.channels.handle("echo", (_sender, ...values) => {
       received.push(values);
@@ -93,7 +93,7 @@ describe("calls", () => {
     expect(received[1]).toStrictEqual(received[0]);
   });
 
-  it("fail with the message of the main process", async () => {
+  it("fails a call with the message of the main process", async () => {
     const stop = test.channels.handle("fail", () => {
       throw new Error("No such folder");
     });
@@ -104,7 +104,7 @@ describe("calls", () => {
     expect(await attempt("fail")).toContain('Nothing answers on the channel "fail"');
   });
 
-  it("name the calling page, also after it changed its address", async () => {
+  it("names the calling page, also after the page changed its address", async () => {
     const senders: Sender[] = [];
     const stop = test.channels.listen("who", (sender) => senders.push(sender));
     await runInPage(
@@ -120,7 +120,7 @@ describe("calls", () => {
   });
 
   it.each(["", "default-src 'self' 'unsafe-inline'"])(
-    "deliver values to the page in order, large ones too, with the content policy '%s'",
+    "delivers values to the page in order, large ones too, with the content policy '%s'",
     async (policy) => {
       test.answer("/pushes", (_request, response) => {
         if (policy) response.setHeader("content-security-policy", policy);
@@ -138,7 +138,7 @@ describe("calls", () => {
     },
   );
 
-  it("return the path of a picked file, and none for a file that the page created", async () => {
+  it("returns the path of a picked file, and none for a file that the page created", async () => {
     const path = join(mkdtempSync(join(tmpdir(), "kelto-file-")), "picked.csv");
     writeFileSync(path, "a,b");
     test.answer("/file", "<input type=file id=picker>");
@@ -157,7 +157,7 @@ describe("calls", () => {
   });
 });
 
-describe("ports to the page", () => {
+describe("a port to the page", () => {
   const closed = (port: Port) => new Promise<void>((resolve) => port.on("close", resolve));
   /** Gives the page one end of a port, which sends back what it gets. Returns the other end. */
   const givePort = async () => {
@@ -177,7 +177,7 @@ describe("ports to the page", () => {
     return own;
   };
 
-  it("carry texts and bytes in order, and tell the page when they close", async () => {
+  it("carries texts and bytes in order, and tells the page when it closes", async () => {
     const port = await givePort();
     const messages: unknown[] = [
       "a",
@@ -212,7 +212,7 @@ describe("ports to the page", () => {
       way: "the page's process dies",
       end: async () => (await window.page.devTools).tell("Page.crash"),
     },
-  ])("close when $way", async ({ end }) => {
+  ])("closes when $way", async ({ end }) => {
     const port = await givePort();
     port.start();
     const hears = closed(port);

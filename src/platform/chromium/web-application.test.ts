@@ -161,7 +161,7 @@ it.each<[what: string, script: string, result: unknown]>([
   expect(await runInPage(window, HELPERS + script)).toEqual(result);
 });
 
-describe("a click", () => {
+describe("clicks", () => {
   const WHOLE = `style="position: fixed; inset: 0; width: 100%; height: 100%"`;
   const UNSAVED = `<script>onbeforeunload = (event) => event.preventDefault()</script>`;
   it.each([
@@ -176,7 +176,7 @@ describe("a click", () => {
       "newWindow mailto:a@b",
     ],
   ])(
-    "on %s asks the application once, and opens neither a window nor a dialog",
+    "a click on %s asks the application once, and opens neither a window nor a dialog",
     async (html, request) => {
       await show(html);
       const shown: unknown[] = [];
@@ -195,7 +195,7 @@ describe("a click", () => {
     },
   );
 
-  it("on a download link with a target saves the file", async () => {
+  it("a click on a download link saves the file, even if the link should open a new window", async () => {
     const downloadPath = temporaryFolder();
     const all = await test.browser.start();
     await all.send("Browser.setDownloadBehavior", { behavior: "allow", downloadPath });

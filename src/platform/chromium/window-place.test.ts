@@ -20,7 +20,7 @@ describe("a window on a screen of 1600 by 1000 with a panel", () => {
     { left: { x: 0, y: 970 }, place: { x: 0, y: 970 } },
     { left: { x: 0, y: 971 }, place: moved },
     { left: {}, place: {} },
-  ])("that was last at $left opens at $place", ({ left, place }) => {
+  ])("opens at $place if it was last at $left", ({ left, place }) => {
     expect(moveOntoScreen({ ...left, ...SIZE }, screens)).toEqual({ ...place, ...SIZE });
   });
 

@@ -54,7 +54,7 @@ it("signs in once for all callers, however they write the workspace's address, u
   expect(await DatabricksTokenStore.read(HOST)).toBeNull();
 });
 
-it("signs in with fewer rights if the workspace refuses more, and renews that token as such", async () => {
+it("signs in with fewer rights if the workspace refuses full rights, and keeps them at a renewal", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   desktop.openAddress = async (page) => {
     for (const probe of ["/", "/favicon.ico?code=c"]) {

@@ -94,7 +94,7 @@ describe("the dispatcher of background agents", () => {
     expect([started(), inFlight()]).toEqual(["aab", ["a", "b"]]);
   });
 
-  it("retries an agent that could not be claimed after a while, but no agent that has run", async () => {
+  it("tries again after a pause if an agent could not be claimed, but not if it has run", async () => {
     const { announce, end, started } = start();
     announce(agent("a"), agent("b"));
     await end(0, "still-waiting");

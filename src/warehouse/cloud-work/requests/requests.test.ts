@@ -170,7 +170,7 @@ describe("a work request", () => {
     expect(hostCalls).toMatchObject([["executeSnowflakeQuery", { initialCancelPending: true }]]);
   });
 
-  it("sends heartbeats for a request, and registers it with the sign-ins, only while it runs", async () => {
+  it("sends heartbeats for a running request, and lets sign-ins find it, until it ends", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const running = Promise.withResolvers();
     answerOfHost = () => running.promise;
