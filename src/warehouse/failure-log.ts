@@ -9,8 +9,8 @@ import { logPrivateFailure } from "../base/log-private-failure.ts";
 const ERRORS_WITH_WAREHOUSE_TEXT = ["QueryFailed", "QueryAuthError", "QueryCancelled"];
 
 /**
- * Logs a failure. Crash reports get only the kind of an error that quotes the warehouse, but all of
- * any other, such as a refused upload.
+ * Logs a failure. If the error quotes the warehouse, crash reports get only the kind of error. Any
+ * other error, such as a refused upload, is reported completely.
  */
 export function logWarehouseFailure(
   level: "warn" | "error",

@@ -1,6 +1,6 @@
 /**
  * Runs the platform's updater, keeps the update state, and sends each change to the page. Must be
- * created after the RPC server has started, because that also publishes the state.
+ * created after the RPC server has started, because the RPC server also publishes the state.
  */
 import { Effect } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";

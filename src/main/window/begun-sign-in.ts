@@ -1,7 +1,7 @@
 /**
  * Remembers that the user has begun to sign in through the system's browser. Any web site can open
- * a link that signs the desktop in with an account of the site's choice. So only the first sign-in
- * link after that is accepted without asking the user.
+ * a link that signs the desktop in with an account of the site's choice. So a sign-in link is
+ * accepted without a question only if it is the first one since the user began to sign in.
  */
 import { isAppHostUrl, isIdentityProviderUrl } from "../../contract/web-origins.ts";
 import type { ShellState } from "../shell-state.ts";

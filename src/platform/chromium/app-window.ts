@@ -111,7 +111,7 @@ function openWindow(surroundings: PageSurroundings, options: WindowOptions): Chr
     onFirstDocument: () => attempt(reportReady()),
   });
   page.on("closed", () => {
-    // Only now, because the browser does not ask us before it closes a window.
+    // "closing" is raised only now, because the browser does not ask us before it closes a window.
     events.emit("closing", undefined);
     events.emit("closed", undefined);
   });

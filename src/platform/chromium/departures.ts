@@ -89,7 +89,8 @@ export function watchDepartures(
   const load = async (address: string) => {
     const url = new URL(address).href;
     if (!canBeShown(url)) throw new Error(`ERR_UNKNOWN_URL_SCHEME: ${address}`);
-    // A request is held until then anyway, and starting it early saves time.
+    // The request of a document is held until `ready` resolves, so it can already start. That saves
+    // time.
     if (!makesRequest(url)) await ready;
     ownUrl = url;
     const isThere = nextDocument(devTools, emptyPageMark);

@@ -54,7 +54,7 @@ async function listFailures(all: DevToolsSession): Promise<readonly ListedFailur
   }
 }
 
-/** Sent to the downloads page as source text. Finds nothing in a browser with another such page. */
+/** Sent to the downloads page as source text. Finds nothing if that page is built differently. */
 async function readFailures(limitMs: number): Promise<readonly ListedFailure[]> {
   interface Item {
     readonly id: string;

@@ -1,7 +1,7 @@
 /**
- * The menus of the application. The browser's windows have no menu bar. Of the application menu
- * only those shortcuts work that are listed in `KEYS`; the browser itself has the others. Context
- * menus are drawn in the page.
+ * The menus of the application. The browser's windows have no menu bar, so the application menu
+ * works only through the shortcuts in `KEYS`. The browser itself handles all other shortcuts.
+ * Context menus are drawn in the page.
  */
 import type { AppWindow, MenuItem, Menus } from "../desktop.ts";
 import type { ChromiumWindow, ChromiumWindows } from "./app-window.ts";

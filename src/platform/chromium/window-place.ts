@@ -16,9 +16,7 @@ const FIRST_PAINT_MS = 3_000;
  * the window gets its right title meanwhile.
  */
 const NEXT_PAGE_MS = 300;
-/**
- * How many times is checked whether a window is maximised. Without a window manager it never is.
- */
+/** How many times to check whether a window is maximised. Without a window manager it never is. */
 const MAX_CHECKS = 20;
 const BETWEEN_CHECKS_MS = 50;
 const DEVELOPER_TOOLS_SIZE = { width: 1000, height: 800 };

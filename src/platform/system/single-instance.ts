@@ -63,8 +63,8 @@ export function stopAcceptingLaunches(): void {
 }
 
 /**
- * Returns when another process became the application, or undefined if there is none. That process
- * is not notified, and this one does not become the application.
+ * Returns the time at which another process became the application, or undefined if none has. That
+ * process is not notified, and this one does not become the application.
  */
 export function runningElsewhereSince(folder: string): number | undefined {
   const free = openLock(lockFile(folder), 0);

@@ -58,7 +58,10 @@ export interface ScriptedDesktop extends Desktop, Disposable {
   openPage(url: string, options?: Partial<WindowOptions>): Promise<ScriptedPage>;
   /** Addresses that redirect or fail; all others answer. */
   readonly addresses: Map<string, AddressBehaviour>;
-  /** Called before an opened address is recorded. A test can replace it, to let that fail. */
+  /**
+   * Called before an opened address is recorded. A test can replace this function to make the
+   * opening fail.
+   */
   openAddress: (url: string) => void | Promise<void>;
   readonly recorded: Recorded;
 }

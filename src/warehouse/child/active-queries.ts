@@ -20,7 +20,9 @@ export interface RunningStatement {
   readonly cancel: () => Promise<unknown>;
 }
 
-/** What the log calls the warehouse's cancel, while a statement starts and later. */
+/**
+ * How log lines name a cancel that failed: `early` while the statement started, `late` after that.
+ */
 const CANCEL_NAMES = {
   Snowflake: { early: "SYSTEM$CANCEL_QUERY", late: "cancelSnowflakeOAuthQuery" },
   BigQuery: { early: "BigQuery jobs.cancel", late: "cancelBigQueryOAuthQuery" },

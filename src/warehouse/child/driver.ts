@@ -127,8 +127,8 @@ export interface ScannedColumn {
 }
 
 /**
- * Groups columns by table. `SchemaScanResult` allows no empty names or types, and a single one
- * would make the whole result invalid.
+ * Groups columns by table. A single empty name or type would make the whole `SchemaScanResult`
+ * invalid, so columns without a name are left out, and those without a type get "UNKNOWN".
  */
 export function schemaScanResult(columns: readonly ScannedColumn[]): typeof SchemaScanResult.Type {
   const byTable = Map.groupBy(

@@ -29,7 +29,10 @@ export function tokenViewOf(token: DatabricksStoredToken): DatabricksTokenView {
   return { ...token, expirationTime, hasExpired: expirationTime <= Math.floor(Date.now() / 1000) };
 }
 
-/** Returns when a token expires, in seconds since the epoch, or 0 (expired) if it is no JWT. */
+/**
+ * Returns the time at which a token expires, in seconds since the epoch. If the token is no JWT,
+ * returns 0, which counts as expired.
+ */
 function expiryOf(accessToken: string): number {
   const claims = parseRecord(Buffer.from(accessToken.split(".")[1] ?? "", "base64").toString());
   return typeof claims?.["exp"] === "number" ? claims["exp"] : 0;

@@ -22,7 +22,7 @@ import {
 /** The most rows that a page may have. BigQuery also ends a page at about 10 MB. */
 const PAGE_ROWS = 50_000;
 const JOB_LIMIT_MS = 300_000;
-/** For requests about a job that is complete. */
+/** Limits for retries of requests about a job that is complete. */
 const RETRY_LIMITS = { isTransient: isTransientFailure, attemptLimitMs: 300_000, limitMs: 300_000 };
 const SUBMIT_LIMIT_MS = 60_000;
 /** How long retries may reuse a request id. BigQuery forgets it after 15 minutes. */
