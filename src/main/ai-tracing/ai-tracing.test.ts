@@ -175,7 +175,7 @@ describe("the export", () => {
     expect(JSON.stringify(tracedLines("turns.ndjson"))).not.toMatch(SECRETS);
   });
 
-  it("exports no spans without an endpoint, until the options have one", async () => {
+  it("traces no model calls until the options name an endpoint for the spans", async () => {
     await using intake = await startIntake();
     const options = exportTo(intake.origin);
     configureAiTelemetry({ ...options, sentryOtlpEndpoint: undefined });

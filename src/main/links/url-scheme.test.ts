@@ -17,7 +17,7 @@ const HANDLER = {
 };
 
 it.runIf(process.platform === "linux")(
-  "registers a checkout's own script for its links",
+  "makes the script of a developer's checkout open the links of that checkout",
   async () => {
     vi.stubEnv("HOME", home);
     vi.stubEnv("XDG_CONFIG_HOME", "");
