@@ -49,7 +49,7 @@ export function agentRpcClientLayer(serverUrl: string): Layer.Layer<AgentRpcClie
     const method = (operation: string): Method =>
       Effect.fnUntraced(function* (...input) {
         const group = yield* Effect.promise(() => loadGroupWith(operation));
-        const client = yield* Effect.uninterruptible(clientOf(group)); // other calls share it
+        const client = yield* Effect.uninterruptible(clientOf(group)); // shared with other calls
         return yield* (client as Record<string, Method>)[operation]!(...input);
       });
     return new Proxy({} as AgentRpcClient["Type"], {

@@ -60,7 +60,7 @@ function claimFolder(folder: string): boolean {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
   if (!isOwnFolder(folder)) return false;
-  chmodSync(folder, 0o700); // a late write may have created it again with other permissions
+  chmodSync(folder, 0o700); // a late write may have created a folder that others can read
   return true;
 }
 

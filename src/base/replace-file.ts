@@ -72,7 +72,7 @@ export async function replaceBy(
   }
 }
 
-/** The mode that Node.js uses by default. */
+/** The permissions that Node.js gives a new file by default. */
 const PLAIN_MODE = 0o666;
 
 /** Different for each write, so that concurrent writes do not mix. */

@@ -27,7 +27,7 @@ function runAfterMain(command: string, argument: string): ChildProcess {
   const watcher = spawn("/bin/sh", ["-c", `read -r _; ${command}`, "sh", argument], {
     stdio: ["pipe", "ignore", "ignore"],
     env: {},
-    detached: true, // otherwise Ctrl+C in a terminal would end it first
+    detached: true, // otherwise Ctrl+C in a terminal would end the watcher first
   });
   watcher.on("error", (error) => console.warn("Something may outlast this process:", error));
   watcher.unref();

@@ -25,7 +25,7 @@ export async function startAgentRpcService(answers: AgentRpcAnswers) {
   const server = createServer(async (request, response) => {
     if (!(await route(request, response))) response.writeHead(404).end();
   });
-  server.keepAliveTimeout = 0; // or a slow client could reuse a connection that is being closed
+  server.keepAliveTimeout = 0; // otherwise a slow client could reuse a closing connection
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
     serverUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

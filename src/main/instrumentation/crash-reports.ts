@@ -49,7 +49,7 @@ export async function startCrashReports(): Promise<void> {
     environment: crashReportEnvironment,
     tracesSampleRate: crashReportTracesSampleRate,
     dataCollection: crashReportDataCollection,
-    includeServerName: false, // it often contains the owner's name
+    includeServerName: false, // many computers are named after their owner
     tracePropagationTargets: WEB_DOMAINS.map(addressesAt),
     beforeSend: sanitizeEvent,
     beforeSendLog: (log) => prepareCrashReportLog(log, reportedUser),

@@ -88,7 +88,7 @@ export async function createDesktopUpdater(shell: ShellState): Promise<UpdateSer
 
   async function run({ type }: DesktopUpdateCommand): Promise<void> {
     if (type === "none") return;
-    const updater = await start(); // a page may ask before start-up has started it
+    const updater = await start(); // a page may ask before start-up has started the updater
     if (type === "check") {
       await updater.check();
       // If the updater has raised no event, the state would otherwise be "checking" for ever.

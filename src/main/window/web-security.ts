@@ -74,7 +74,7 @@ function addSources(directives: string[], name: string, added: readonly string[]
   const find = (wanted: string) =>
     directives.findIndex((directive) => directive.split(/\s/, 1)[0]?.toLowerCase() === wanted);
   const sourcesAt = (index: number) => directives[index]?.split(/\s+/).slice(1) ?? [];
-  const at = find(name); // of two equal directives only the first counts
+  const at = find(name); // browsers ignore a directive that is repeated
   if (at >= 0) {
     const sources = new Set([...sourcesAt(at), ...added]);
     directives[at] = [name, ...sources].join(" ");

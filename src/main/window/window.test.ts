@@ -112,7 +112,7 @@ describe("the main window", () => {
   it("does not reopen a file such as a PDF, which has no way back into the product", async () => {
     const file = "https://team.kelto.example/files/q3.pdf";
     desktop.addresses.set(file, { contentType: "application/pdf" });
-    leaveOn(file); // as an earlier version stored it
+    leaveOn(file); // earlier versions stored such addresses
     const { page } = await openWindow();
     expect([page.url, remembered().lastUrl]).toEqual([ENTRY, undefined]);
     await page.navigate(REPORTS);

@@ -156,7 +156,7 @@ function writableFolders(name: string): { userData: string; logs: string } {
   } catch (error) {
     console.warn("What the application remembers goes to a temporary folder:", error);
     const userData = mkdtempSync(join(claimPrivateTemporaryFolder(), "desktop-"));
-    removeWhenMainEnds(userData); // sign-ins are stored in it
+    removeWhenMainEnds(userData); // sign-ins are stored in this folder
     return { userData, logs: join(userData, "logs") };
   }
 }

@@ -140,7 +140,7 @@ function pickInBrowser(over: AppWindow): (options: PickerOptions) => Promise<str
     const picked = await page
       .runInBridgeWorld(chooseFile, kind, accept.join(","))
       .catch(async (error: unknown) => {
-        await nextTurn(); // the event of a closed window may follow the failure
+        await nextTurn(); // if the window was closed, `signal` may be aborted a moment later
         if (signal.aborted) return null;
         throw error;
       });

@@ -30,7 +30,7 @@ export async function openQuestionWindow(
     const url = `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString("base64")}`;
     await devTools.send("Page.navigate", { url });
   };
-  await show().catch(close); // the user has closed it already
+  await show().catch(close); // fails only if the user has closed the window
   const answer = Promise.race([answered, closed.then(() => undefined)]);
   void answer.then(close);
   return { answer, toFront: () => devTools.tell("Page.bringToFront"), close };

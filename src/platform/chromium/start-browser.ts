@@ -84,7 +84,7 @@ export async function startBrowser({
         continue;
       }
       knownBrowser = executable;
-      await delay(100); // also lets the error output arrive
+      await delay(100); // meanwhile the error output can arrive
       if (++starts === MAX_STARTS) {
         throw new Error(`The browser ${executable} does not start:\n${browser.lastErrors()}`, {
           cause,

@@ -20,7 +20,7 @@ const UNTRUSTED = [
   "--permission",
   "--allow-addons",
   "--allow-fs-read=*",
-  "--no-experimental-sqlite", // it could write files despite the permissions
+  "--no-experimental-sqlite", // SQLite could write files despite the permissions
   "--disable-warning=SecurityWarning", // printed at each start because of the addons
 ];
 

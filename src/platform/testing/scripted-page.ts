@@ -14,7 +14,9 @@ export type AddressBehaviour =
 export interface ScriptedPage extends Page {
   /** The `pageBridge` of the application's bridge script in this page. */
   readonly bridge: PageBridge;
-  /** The same in another frame than the page's top document. Without `frame`, the frame is gone. */
+  /**
+   * Returns the `pageBridge` of another frame, or of a frame that is gone if `frame` is left out.
+   */
   bridgeOf(frame?: Sender["frame"]): PageBridge;
   /** What was given to `bridge.expose`, by its name. */
   readonly exposed: Readonly<Record<string, object>>;

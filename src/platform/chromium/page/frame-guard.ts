@@ -30,7 +30,7 @@ export function guardFrame(
     const bounds = [screenX, screenY, outerWidth, outerHeight].join(" ");
     if (bounds !== knownBounds) tell({ kind: "bounds" });
     knownBounds = bounds;
-    const hasFocus = document.hasFocus(); // also true while a frame within the page has it
+    const hasFocus = document.hasFocus(); // also true while a frame within the page has the focus
     if (hasFocus !== hadFocus) tell({ kind: "focus", hasFocus });
     hadFocus = hasFocus;
   };

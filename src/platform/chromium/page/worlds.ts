@@ -91,7 +91,7 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
 
   performance.addEventListener(incoming, (event) => {
     const message = (event as CustomEvent<WorldMessage | null>).detail;
-    if (message === null) return; // it contained something that cannot be copied
+    if (message === null) return; // the message contained something that cannot be copied
     if ("reply" in message) reply = message.reply;
     else if ("dropped" in message) own.delete(message.dropped);
     else if ("settled" in message) {
