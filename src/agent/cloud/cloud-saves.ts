@@ -29,6 +29,13 @@ export async function saveAgentMessages(
   await callLocalAgentRpc(context, "SaveAgentMessages", { agentId, messages }, 15_000);
 }
 
+/** The ids of the messages that the cloud holds of the chat. */
+export async function readSavedMessageIds(context: LocalAgentContext): Promise<string[]> {
+  const { agentId } = context;
+  const messages = await callLocalAgentRpc(context, "GetAgentMessages", { agentId }, 15_000);
+  return (messages as readonly UIMessage[]).map(({ id }) => id);
+}
+
 /** Saves the status and the messages together, or only the status if there are no messages. */
 export function saveEndOfTurn(
   context: LocalAgentContext,

@@ -4,7 +4,7 @@ import type { FirstTextResponseEvent } from "../../agent-rpc/records/first-text.
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { normalizeServerUrl } from "../cloud/server-url.ts";
 import { setupResidualMs } from "./setup-timings.ts";
-import type { ReceivedTurn } from "./turn.ts";
+import type { ReceivedTurn } from "./turn-records.ts";
 
 type MeasuredTurn = Pick<ReceivedTurn, "context" | "streamId" | "receivedAt" | "setupTimings">;
 

@@ -30,15 +30,17 @@ export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
  * before its first word would vanish on the way to the model, and its question would be run a second time.
  */
 export function markSilentAnswers(messages: readonly UIMessage[]): UIMessage[] {
-  const says = (part: Part) => isToolUIPart(part) || (part.type === "text" && part.text !== "");
   return messages.map((message, index) => {
     const isBetweenQuestions =
       messages[index - 1]?.role === "user" && messages[index + 1]?.role === "user";
-    return message.role === "assistant" && isBetweenQuestions && !message.parts.some(says)
+    return message.role === "assistant" && isBetweenQuestions && !saysSomething(message)
       ? { ...message, parts: [{ type: "text", text: "(No answer was given.)" }] }
       : message;
   });
 }
+
+export const saysSomething = ({ parts }: UIMessage): boolean =>
+  parts.some((part) => isToolUIPart(part) || (part.type === "text" && part.text !== ""));
 
 /** For a session that goes on: it has got the files of earlier turns already. */
 export function withoutEarlierFiles(messages: readonly UIMessage[]): UIMessage[] {
@@ -68,6 +70,19 @@ export function appendFailurePart(messages: readonly UIMessage[], errorText: str
   if (last?.role !== "assistant" || last.parts.some(isFailure)) return [...messages];
   const failure: Part = { type: "data-error", data: { errorText } };
   return messages.with(-1, { ...last, parts: [...last.parts, failure] });
+}
+
+/** Puts an answer behind its question, whose message may have gone. */
+export function placeAnswer(
+  messages: readonly UIMessage[],
+  questionId: string | undefined,
+  answer: UIMessage,
+): UIMessage[] {
+  const others = messages.filter(({ id }) => id !== answer.id);
+  const at = others.findLastIndex(({ id, role }) => role === "user" && id === questionId);
+  if (at < 0 && questionId !== undefined) return [...messages];
+  const next = others.findIndex(({ role }, index) => index > at && role === "user");
+  return others.toSpliced(next < 0 ? others.length : next, 0, answer);
 }
 
 export function upsertMessage(messages: readonly UIMessage[], message: UIMessage): UIMessage[] {

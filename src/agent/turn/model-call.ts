@@ -4,7 +4,7 @@ import { agentApplication } from "../application.ts";
 import { InvalidStreamRequestError } from "./failures.ts";
 import { FirstTextTelemetry } from "./first-text.ts";
 import { REGENERATE, turnKind } from "./request.ts";
-import { logCheckpoint, type PreparedTurn } from "./turn.ts";
+import { logCheckpoint, type PreparedTurn } from "./turn-records.ts";
 
 type CallOptions = Parameters<typeof streamText>[0];
 

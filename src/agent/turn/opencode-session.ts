@@ -23,7 +23,7 @@ import {
 } from "../work-dir/permission-rules.ts";
 import { recordSetupFailure } from "./first-text.ts";
 import type { SetupTimings } from "./setup-timings.ts";
-import type { PlacedTurn, TurnModel, TurnRuntimes } from "./turn.ts";
+import type { PlacedTurn, TurnModel, TurnRuntimes } from "./turn-records.ts";
 
 /** The first session installs what is missing, and a busy computer takes its time. */
 const CREATE_TIMEOUT_MS = 240_000;

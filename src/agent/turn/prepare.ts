@@ -28,7 +28,7 @@ import {
 } from "./messages.ts";
 import { databaseInstructionLine, fallbackPromptText } from "./request.ts";
 import { openSession } from "./session.ts";
-import type { PlacedTurn, PreparedTurn, TurnRuntimes } from "./turn.ts";
+import type { PlacedTurn, PreparedTurn, TurnRuntimes } from "./turn-records.ts";
 
 export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Promise<PreparedTurn> {
   const { context, runtime } = turn;

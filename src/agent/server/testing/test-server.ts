@@ -25,6 +25,7 @@ const ANSWERS = {
   UpdateAgentStatus: true,
   UpdateAgentStatusAndSaveMessages: true,
   SaveAgentMessages: true,
+  GetAgentMessages: [],
   AutoGenerateAgentTitle: true,
   RecordAgentFirstTextResponse: true,
   SaveAgentTodos: true,

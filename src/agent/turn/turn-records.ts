@@ -1,6 +1,6 @@
 /** A turn as its steps hand it on: received, given a runtime, prepared. */
 import type { LanguageModelV3 } from "@ai-sdk/provider";
-import type { ModelMessage, UIMessage } from "ai";
+import type { ModelMessage } from "ai";
 import type { Context } from "effect";
 import type { LocalAgentContext } from "../records.ts";
 import type { LocalAgentRuntime, LocalSession } from "../runtimes/records.ts";
@@ -25,11 +25,6 @@ export interface ReceivedTurn {
   readonly outcome: TurnOutcome;
   /** Those of the chat that were not answered yet when this one came. */
   readonly earlier: readonly ReceivedTurn[];
-  /**
-   * The same for all turns of a chat that overlap. The newest of them that has begun saves the chat. The messages
-   * are those that came with the newest of all.
-   */
-  readonly chat: { saver?: ReceivedTurn; messages: readonly UIMessage[] };
   /** Aborted by a stop or a quit. */
   readonly signal: AbortSignal;
   /** Those of all chats, by runtime key. */
