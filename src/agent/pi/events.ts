@@ -8,6 +8,7 @@ import {
   type PiAssistantEvent,
   type PiEvent,
   type PiExtensionUiRequest,
+  type PiMessage,
   type PiUsage,
 } from "./rpc-records.ts";
 
@@ -76,6 +77,10 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
     case "turn_end":
       state.lastStopReason = event.message?.stopReason ?? state.lastStopReason;
       state.lastErrorMessage = event.message?.errorMessage || state.lastErrorMessage;
+      if (isWithoutAnswer(event.message)) {
+        state.lastStopReason = "error";
+        state.lastErrorMessage = "Claude's program ended without an answer";
+      }
       return mapUsage(event.message?.usage, state);
     case "tool_execution_end": {
       const { toolCallId, toolName, result, isError = false } = event;
@@ -93,6 +98,15 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
     default:
       return []; // also `agent_end`, after which Pi can still retry
   }
+}
+
+/**
+ * Claude's program can end before it has asked the model, for example when it finds the disk full. The bridge and Pi
+ * take that for a complete answer.
+ */
+function isWithoutAnswer(message: PiMessage | undefined): boolean {
+  const { stopReason, content, usage } = message ?? {};
+  return stopReason === "stop" && content?.length === 0 && usage?.totalTokens === 0;
 }
 
 export function mapExtensionUiRequest(request: PiExtensionUiRequest): HarnessEvent | undefined {

@@ -119,6 +119,8 @@ const piece = (type: string, contentIndex: number, more: Line = {}) => ({
 });
 const SETTLED = { type: "agent_settled" };
 
+const NO_USAGE = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0 };
+
 describe("a turn", () => {
   it("a turn streams reasoning, text and tool calls from Pi's output, and skips lines that it cannot decode", async () => {
     const { chat } = setUp();
@@ -262,6 +264,7 @@ describe("a turn", () => {
 
   it.each([
     ["the model fails", "Overloaded"],
+    ["Claude's program says nothing", "Claude's program ended without an answer"],
     ["Pi dies", "pi process exited (code=1, signal=null)"],
     ["its session is closed", "pi session closed"],
   ])("a turn ends in an error when %s", async (how, message) => {
@@ -272,6 +275,11 @@ describe("a turn", () => {
     await new Promise(setImmediate);
     if (how === "Pi dies") pi.die();
     else if (how === "its session is closed") await close();
+    else if (how === "Claude's program says nothing")
+      pi.say(
+        { type: "message_end", message: { content: [], stopReason: "stop", usage: NO_USAGE } },
+        SETTLED,
+      );
     else
       pi.say(
         piece("error", 0, { reason: message }),

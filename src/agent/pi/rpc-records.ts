@@ -38,6 +38,8 @@ const Message = Struct({
   usage: optional(PiUsage),
 });
 
+export type PiMessage = typeof Message.Type;
+
 const ToolResult = Struct({
   content: optional(Schema.Array(Struct({ type: Text, text: optional(Text) }))),
 });
