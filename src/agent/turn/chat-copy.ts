@@ -1,9 +1,9 @@
 /**
- * Keeps the cloud's copy of a chat up to date while the chat has turns. The copy holds the messages that the page
- * posted last, each answer of ours behind its question, and the status of the newest message.
+ * Keeps the cloud's copy of a chat up to date while the chat has turns. That copy holds the messages that the page
+ * posted last, with each of our answers behind its question, and the status of the newest message.
  *
- * The page saves a chat itself before it posts a message. So a message that fails before its answer sends only its
- * status, unless the save of an older answer has just removed that message from the cloud.
+ * The page saves the chat itself before it posts a message. So a message that fails before its answer sends only
+ * its status, unless the save of an older answer has removed that message from the cloud meanwhile.
  */
 import { setTimeout as delay } from "node:timers/promises";
 import type { UIMessage } from "ai";
@@ -27,52 +27,55 @@ import { appendFailurePart, placeAnswer } from "./messages.ts";
 import { logCheckpoint, type ReceivedTurn } from "./turn-records.ts";
 
 const SAVE_INTERVAL_MS = 10_000;
-/** The pauses before each retry of a failed save, about half an hour in all. */
+/** The pause before each retry of a failed save. Together they last about half an hour. */
 const RETRY_PAUSES_S = [2, 5, 10, 15, 30, 60, 60, 120, 300, 600, 600];
 
-/** The last save of each chat, by agent id. */
+/** The newest save of each chat that is being saved, by agent id. */
 const saves = new Map<string, Promise<void>>();
 
 export class ChatCopy {
   /** The messages as the page posted them last. */
   #posted: readonly UIMessage[] = [];
-  /** The turns whose answers may have grown since then. */
+  /** The turns whose answers may have grown since that post. */
   readonly #turns = new Set<ReceivedTurn>();
-  /** The turn of the newest message. Its status is that of the chat. */
+  /** The turn of the newest message. */
   #newest: ReceivedTurn | undefined;
-  /** How the newest message ended. Absent while it waits or is being answered. */
+  /** How the newest message ended. Absent while that message waits or is being answered. */
   #end: { readonly status: TurnStatus; isSaved: boolean } | undefined;
   #hasUnsavedMessages = false;
-  /** Whether the cloud must be asked if it still holds the newest message. */
+  /** Whether the save of an older answer may have removed the newest message from the cloud. */
   #mayLackNewest = false;
-  #isSavingPeriodically = false;
   #periodicSaves: NodeJS.Timeout | undefined;
-  /** Identifies the retries under way. New ones, and the next message, end the old ones. */
-  #retries: object | undefined;
+  #retries = new AbortController();
 
-  /** Must be called when a message is posted. `isSaved`: the page has saved all that we know of the chat. */
-  receive(turn: ReceivedTurn, isSaved: boolean): void {
-    const isPosted = ({ entry }: ReceivedTurn) =>
-      turn.request.messages.some(({ id }) => id === entry.question.id);
-    const hasAllOpen = this.#open.every((other) => other.signal.aborted || isPosted(other));
+  /**
+   * Must be called when the page has posted a message. `isCutShort` tells that the page did not have our answers
+   * whole when it saved the chat.
+   */
+  receive(turn: ReceivedTurn, isCutShort: boolean): void {
+    const postedIds = new Set(turn.request.messages.map(({ id }) => id));
+    const hasAllOpen = this.#open.every(
+      ({ entry, signal }) => signal.aborted || postedIds.has(entry.question.id ?? ""),
+    );
     this.#turns.add(turn);
-    // The post of a newer message has overtaken this one.
-    if (!hasAllOpen && isFollowedUp(turn.entry.question, this.#posted)) return;
+    const isOvertaken = !hasAllOpen && isFollowedUp(turn.entry.question, this.#posted);
+    if (isOvertaken) return; // The post of a newer message came first, and has this message too.
     this.#newest = turn;
     this.#end = undefined;
-    this.#retries = undefined;
-    if (!hasAllOpen) return; // The page has dropped a message that is being answered. `begin` follows it.
-    this.#follow(turn);
-    this.#hasUnsavedMessages = !isSaved;
+    this.#retries.abort();
+    // A message that replaces one which is still being answered does so when its own answer begins.
+    if (!hasAllOpen) return;
+    this.#adoptMessages(turn);
+    this.#hasUnsavedMessages = isCutShort;
   }
 
-  /** Must be called when the model is asked. Saves the growing answers from then on. */
+  /** Must be called when the model is asked. From then on the chat is saved every few seconds. */
   begin(turn: ReceivedTurn): void {
-    this.#follow(turn);
+    this.#adoptMessages(turn);
     this.#periodicSaves ??= setInterval(() => void this.#savePeriodically(), SAVE_INTERVAL_MS);
   }
 
-  /** Saves a complete answer. Never fails: `retry` repeats what was lost. */
+  /** Saves a complete answer. Never fails: `retry` repeats a save that was lost. */
   async finish(turn: ReceivedTurn): Promise<void> {
     const { entry, outcome, streamId } = turn;
     const end = resolveFinishedTurnStatus(outcome, entry.answer);
@@ -82,10 +85,10 @@ export class ChatCopy {
       const { failureReason = "" } = end;
       entry.answer &&= appendFailurePart([entry.answer], failureReason)[0];
     }
-    this.#follow(turn);
-    this.#endPeriodicSaves();
+    this.#adoptMessages(turn);
     if (turn === this.#newest) this.#end = { status: end, isSaved: false };
     if (entry.answer) this.#hasUnsavedMessages = true;
+    if (this.#open.length === 0) this.#endPeriodicSaves();
 
     const { status } = this.#end?.status ?? end;
     const messageCount = this.#hasUnsavedMessages ? this.#messages.length : 0;
@@ -98,42 +101,42 @@ export class ChatCopy {
     logCheckpoint(turn, "terminal-save-finish", { saveMs, status, messageCount });
   }
 
-  /** Saves the status of a message that failed before its answer. Never fails, like `finish`. */
+  /** Saves the status of a message that failed before its answer. Never fails: `retry` repeats a lost save. */
   async fail(turn: ReceivedTurn, cause: unknown): Promise<void> {
-    this.#endPeriodicSaves();
+    if (this.#open.length === 0) this.#endPeriodicSaves();
     if (turn !== this.#newest) return;
     this.#end = { status: resolveEarlyFailureStatus(cause), isSaved: false };
     this.#mayLackNewest = this.#posted.length > 1;
     await this.#inTurn(() => this.#save()).catch(logEarlyFailure);
   }
 
-  /**
-   * Repeats a save that was lost, until all has arrived or the next message comes. At a quit it tries a last time.
-   * Never fails.
-   */
+  /** Repeats lost saves until the cloud has everything, the next message comes, or the application quits. */
   async retry(quit: AbortSignal): Promise<void> {
     if (this.#isSaved && !this.#mayLackNewest) return;
-    const retries = (this.#retries = {});
+    this.#retries.abort(); // those of another turn
+    const { signal: replaced } = (this.#retries = new AbortController());
+    const signal = AbortSignal.any([replaced, quit]);
     for (const seconds of RETRY_PAUSES_S) {
       if (quit.aborted) return;
-      await delay(seconds * 1_000, undefined, { signal: quit, ref: false }).catch(() => {});
-      if (this.#retries !== retries) return;
-      const isDone = this.#inTurn(() => this.#saveUnlessContinued()).then(() => true);
-      if (await isDone.catch(() => false)) return;
+      await delay(seconds * 1_000, undefined, { signal, ref: false }).catch(() => {});
+      if (replaced.aborted) return;
+      // A quit ends the pause, and this is then the last try.
+      const saved = this.#inTurn(() => this.#saveUnlessContinued()).then(() => true);
+      if (await saved.catch(() => false)) return;
     }
   }
 
-  /** Saves the answers so far, in case the application ends now. Otherwise `finish` saves them again. */
+  /** Saves unfinished answers, in case the application ends now. If it goes on, `finish` saves them again. */
   saveAsInterrupted(): Promise<void> {
-    clearInterval(this.#periodicSaves);
+    this.#endPeriodicSaves();
     return this.#inTurn(() => {
-      const messages = this.#hasUnsavedMessages || this.#isGrowing ? this.#messages : [];
+      const messages = this.#hasUnsavedMessages || this.#growing ? this.#messages : [];
       return saveEndOfTurn(this.#context, INTERRUPTED_BY_QUIT, messages);
     });
   }
 
-  /** Makes the messages that came with the newest turn those of the chat. */
-  #follow(turn: ReceivedTurn): void {
+  /** Replaces the chat's messages by those that came with the newest message. */
+  #adoptMessages(turn: ReceivedTurn): void {
     const { messages } = turn.request;
     if (turn !== this.#newest || messages === this.#posted) return;
     this.#posted = messages;
@@ -142,16 +145,13 @@ export class ChatCopy {
     }
   }
 
+  /** What the cloud should hold now. */
   get #messages(): UIMessage[] {
-    return [...this.#turns].reduce<UIMessage[]>(
-      (messages, { entry }) =>
-        entry.answer ? placeAnswer(messages, entry.question.id, entry.answer) : messages,
-      [...this.#posted],
-    );
-  }
-
-  get #context() {
-    return this.#newest!.context;
+    let messages = [...this.#posted];
+    for (const { entry } of this.#turns) {
+      if (entry.answer) messages = placeAnswer(messages, entry.question.id, entry.answer);
+    }
+    return messages;
   }
 
   /** The turns that wait or are being answered. */
@@ -159,12 +159,17 @@ export class ChatCopy {
     return [...this.#turns].filter(({ entry }) => !entry.isComplete);
   }
 
-  get #isGrowing(): boolean {
-    return this.#open.some(({ entry }) => entry.answer !== undefined);
+  /** The newest turn whose answer has begun and goes on. */
+  get #growing(): ReceivedTurn | undefined {
+    return this.#open.findLast(({ entry }) => entry.answer !== undefined);
   }
 
   get #isSaved(): boolean {
     return !this.#hasUnsavedMessages && this.#end?.isSaved !== false;
+  }
+
+  get #context(): LocalAgentContext {
+    return this.#newest!.context;
   }
 
   /** Sends what the cloud lacks. */
@@ -172,14 +177,13 @@ export class ChatCopy {
     if (this.#isSaved) return;
     const context = this.#context;
     const messages = this.#hasUnsavedMessages ? this.#messages : [];
-    // The status of an answer goes along with every save, that of a message without one is sent once.
+    // The status of an answer goes along whenever the messages are saved, that of an early failure is sent once.
     const hasAnswer = this.#newest?.entry.answer !== undefined;
     const end = this.#end?.isSaved && !hasAnswer ? undefined : this.#end;
     this.#hasUnsavedMessages = false;
     try {
-      if (end === undefined) return await saveAgentMessages(context, messages);
-      await saveEndOfTurn(context, end.status, messages);
-      end.isSaved = true;
+      if (end === undefined) await saveAgentMessages(context, messages);
+      else await saveEndOfTurn(context, end.status, messages);
     } catch (error) {
       if (messages.length === 0) throw error;
       this.#hasUnsavedMessages = true;
@@ -191,45 +195,42 @@ export class ChatCopy {
       }
       throw error;
     }
+    if (end) end.isSaved = true;
   }
 
-  /** For a retry: the chat can have gone on elsewhere, and then the cloud holds messages that are new to us. */
+  /** Does nothing if the chat has gone on elsewhere, since the cloud then holds messages that are new to us. */
   async #saveUnlessContinued(): Promise<void> {
-    const savedIds = await readSavedMessageIds(this.#context);
-    const ids = new Set(this.#messages.map(({ id }) => id));
-    if (!savedIds.every((id) => ids.has(id))) return;
-    const newestId = this.#newest?.entry.question.id;
-    if (this.#mayLackNewest && !savedIds.some((id) => id === newestId)) {
-      this.#hasUnsavedMessages = true;
-    }
+    const savedIds = new Set(await readSavedMessageIds(this.#context));
+    const ids = this.#messages.map(({ id }) => id);
+    if (!savedIds.isSubsetOf(new Set(ids))) return;
+    const lacksNewest = !savedIds.has(this.#newest?.entry.question.id ?? "");
+    if (this.#mayLackNewest && lacksNewest) this.#hasUnsavedMessages = true;
     this.#mayLackNewest = false;
     await this.#save();
   }
 
-  /** Saves the answers so far, unless the last such save is still under way. A failed one is not repeated. */
+  /** A save that fails is not repeated, since the next one follows soon. */
   async #savePeriodically(): Promise<void> {
-    const turn = this.#open.findLast(({ entry }) => entry.answer !== undefined);
-    if (this.#isSavingPeriodically || turn === undefined) return;
-    this.#isSavingPeriodically = true;
-    const counts = { messageCount: this.#messages.length, chunkCount: turn.entry.chunks.length };
+    const turn = this.#growing;
+    if (turn === undefined || saves.has(this.#context.agentId)) return;
+    const messages = this.#messages;
+    const counts = { messageCount: messages.length, chunkCount: turn.entry.chunks.length };
     logCheckpoint(turn, "periodic-save-start", counts);
     try {
-      await this.#inTurn(() => saveAgentMessages(this.#context, this.#messages));
+      await this.#inTurn(() => saveAgentMessages(this.#context, messages));
       logCheckpoint(turn, "periodic-save-finish", counts);
     } catch (error) {
       const message = errorMessageWithCause(error);
       console.warn("[LocalAgentServer] Periodic message save failed:", message);
     }
-    this.#isSavingPeriodically = false;
   }
 
   #endPeriodicSaves(): void {
-    if (this.#open.length > 0) return;
     clearInterval(this.#periodicSaves);
     this.#periodicSaves = undefined;
   }
 
-  /** Saves of one chat go out one after another, so that none arrives after a newer one. */
+  /** Runs the saves of one chat one after another, so that none arrives after a newer one. */
   #inTurn(save: () => Promise<void>): Promise<void> {
     return oneAtATime(saves, this.#context.agentId, save);
   }

@@ -25,7 +25,7 @@ const ANSWERS = {
   UpdateAgentStatus: true,
   UpdateAgentStatusAndSaveMessages: true,
   SaveAgentMessages: true,
-  GetAgentMessages: [],
+  GetAgentMessages: [] as UIMessage[],
   AutoGenerateAgentTitle: true,
   RecordAgentFirstTextResponse: true,
   SaveAgentTodos: true,
@@ -121,7 +121,8 @@ async function startCloud() {
   const calls: { operation: string; payload: any }[] = [];
   const held = new Map<string, Promise<void>>();
   const refused = new Set<Operation>();
-  const answers = Object.entries(ANSWERS).map(([operation, answer]) => [
+  const answers = { ...ANSWERS };
+  const handlers = Object.keys(answers).map((operation) => [
     operation,
     (payload: unknown) =>
       Effect.gen(function* () {
@@ -129,11 +130,11 @@ async function startCloud() {
         yield* Effect.promise(async () => held.get(operation));
         if (refused.has(operation as Operation))
           return yield* new AgentRpcError({ message: "Refused" });
-        return answer;
+        return answers[operation as Operation];
       }),
   ]);
   const { serverUrl, close } = await startAgentRpcService(
-    Object.fromEntries(answers) as AgentRpcAnswers,
+    Object.fromEntries(handlers) as AgentRpcAnswers,
   );
   onTestFinished(close);
   vi.stubEnv("VITE_PORT", new URL(serverUrl).port);
@@ -143,6 +144,7 @@ async function startCloud() {
       .map(({ payload }) => payload);
   return {
     url: serverUrl,
+    answers,
     refused,
     got,
     forget: () => void calls.splice(0),
