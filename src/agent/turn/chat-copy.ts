@@ -1,9 +1,11 @@
 /**
- * Keeps the cloud's copy of a chat up to date while the chat has turns. That copy holds the messages that the page
- * posted last, with each of our answers behind its question, and the status of the newest message.
+ * Keeps the cloud's copy of a chat up to date while the chat has turns. That copy holds the
+ * messages that the page posted last, with each of our answers behind its question, and the status
+ * of the newest message.
  *
- * The page saves the chat itself before it posts a message. So a message that fails before its answer sends only
- * its status, unless the save of an older answer has removed that message from the cloud meanwhile.
+ * The page saves the chat itself before it posts a message. So a message that fails before its
+ * answer sends only its status, unless the save of an older answer has removed that message from
+ * the cloud meanwhile.
  */
 import { setTimeout as delay } from "node:timers/promises";
 import type { UIMessage } from "ai";
@@ -49,8 +51,8 @@ export class ChatCopy {
   #retries = new AbortController();
 
   /**
-   * Must be called when the page has posted a message. `isCutShort` tells that the page did not have our answers
-   * whole when it saved the chat.
+   * Must be called when the page has posted a message. `isCutShort` tells that the page did not
+   * have our answers whole when it saved the chat.
    */
   receive(turn: ReceivedTurn, isCutShort: boolean): void {
     const postedIds = new Set(turn.request.messages.map(({ id }) => id));
@@ -62,6 +64,7 @@ export class ChatCopy {
     if (isOvertaken) return; // The post of a newer message came first, and has this message too.
     this.#newest = turn;
     this.#end = undefined;
+    this.#mayLackNewest = false;
     this.#retries.abort();
     // A message that replaces one which is still being answered does so when its own answer begins.
     if (!hasAllOpen) return;
@@ -96,40 +99,46 @@ export class ChatCopy {
       `[LocalAgentServer] Updating agent status to '${status}' with ${messageCount} messages`,
     );
     const began = Date.now();
-    await this.#inTurn(() => this.#save()).catch(() => {});
+    await this.#queue(() => this.#save()).catch(() => {});
     const saveMs = Date.now() - began;
     logCheckpoint(turn, "terminal-save-finish", { saveMs, status, messageCount });
   }
 
-  /** Saves the status of a message that failed before its answer. Never fails: `retry` repeats a lost save. */
+  /**
+   * Saves the status of a message that failed before its answer. Never fails: `retry` repeats a
+   * lost save.
+   */
   async fail(turn: ReceivedTurn, cause: unknown): Promise<void> {
     if (this.#open.length === 0) this.#endPeriodicSaves();
     if (turn !== this.#newest) return;
     this.#end = { status: resolveEarlyFailureStatus(cause), isSaved: false };
     this.#mayLackNewest = this.#posted.length > 1;
-    await this.#inTurn(() => this.#save()).catch(logEarlyFailure);
+    await this.#queue(() => this.#save()).catch(logEarlyFailure);
   }
 
-  /** Repeats lost saves until the cloud has everything, the next message comes, or the application quits. */
+  /**
+   * Repeats lost saves until the cloud has everything, the next message comes or the application
+   * quits. Never fails.
+   */
   async retry(quit: AbortSignal): Promise<void> {
-    if (this.#isSaved && !this.#mayLackNewest) return;
-    this.#retries.abort(); // those of another turn
-    const { signal: replaced } = (this.#retries = new AbortController());
-    const signal = AbortSignal.any([replaced, quit]);
+    this.#retries.abort(); // a chat needs only one loop, also if several of its turns end
+    const { signal: ended } = (this.#retries = new AbortController());
+    const signal = AbortSignal.any([ended, quit]);
     for (const seconds of RETRY_PAUSES_S) {
-      if (quit.aborted) return;
+      if (ended.aborted || quit.aborted || (this.#isSaved && !this.#mayLackNewest)) return;
       await delay(seconds * 1_000, undefined, { signal, ref: false }).catch(() => {});
-      if (replaced.aborted) return;
-      // A quit ends the pause, and this is then the last try.
-      const saved = this.#inTurn(() => this.#saveUnlessContinued()).then(() => true);
-      if (await saved.catch(() => false)) return;
+      // A quit ends the pause, and then this is the last try.
+      if (!ended.aborted) await this.#queue(() => this.#saveAgain()).catch(() => {});
     }
   }
 
-  /** Saves unfinished answers, in case the application ends now. If it goes on, `finish` saves them again. */
+  /**
+   * Saves unfinished answers, in case the application ends now. If it goes on, `finish` saves them
+   * again.
+   */
   saveAsInterrupted(): Promise<void> {
     this.#endPeriodicSaves();
-    return this.#inTurn(() => {
+    return this.#queue(() => {
       const messages = this.#hasUnsavedMessages || this.#growing ? this.#messages : [];
       return saveEndOfTurn(this.#context, INTERRUPTED_BY_QUIT, messages);
     });
@@ -177,7 +186,7 @@ export class ChatCopy {
     if (this.#isSaved) return;
     const context = this.#context;
     const messages = this.#hasUnsavedMessages ? this.#messages : [];
-    // The status of an answer goes along whenever the messages are saved, that of an early failure is sent once.
+    // Each save of the messages repeats the status, except that of a message without an answer.
     const hasAnswer = this.#newest?.entry.answer !== undefined;
     const end = this.#end?.isSaved && !hasAnswer ? undefined : this.#end;
     this.#hasUnsavedMessages = false;
@@ -198,11 +207,12 @@ export class ChatCopy {
     if (end) end.isSaved = true;
   }
 
-  /** Does nothing if the chat has gone on elsewhere, since the cloud then holds messages that are new to us. */
-  async #saveUnlessContinued(): Promise<void> {
+  /** Repeats a lost save, unless the chat has been continued elsewhere in the meantime. */
+  async #saveAgain(): Promise<void> {
     const savedIds = new Set(await readSavedMessageIds(this.#context));
-    const ids = this.#messages.map(({ id }) => id);
-    if (!savedIds.isSubsetOf(new Set(ids))) return;
+    const ids = new Set(this.#messages.map(({ id }) => id));
+    const isContinuedElsewhere = !savedIds.isSubsetOf(ids);
+    if (isContinuedElsewhere) return this.#retries.abort();
     const lacksNewest = !savedIds.has(this.#newest?.entry.question.id ?? "");
     if (this.#mayLackNewest && lacksNewest) this.#hasUnsavedMessages = true;
     this.#mayLackNewest = false;
@@ -217,7 +227,7 @@ export class ChatCopy {
     const counts = { messageCount: messages.length, chunkCount: turn.entry.chunks.length };
     logCheckpoint(turn, "periodic-save-start", counts);
     try {
-      await this.#inTurn(() => saveAgentMessages(this.#context, messages));
+      await this.#queue(() => saveAgentMessages(this.#context, messages));
       logCheckpoint(turn, "periodic-save-finish", counts);
     } catch (error) {
       const message = errorMessageWithCause(error);
@@ -230,8 +240,8 @@ export class ChatCopy {
     this.#periodicSaves = undefined;
   }
 
-  /** Runs the saves of one chat one after another, so that none arrives after a newer one. */
-  #inTurn(save: () => Promise<void>): Promise<void> {
+  /** Runs the saves of a chat one after another, so that none arrives after a newer one. */
+  #queue(save: () => Promise<void>): Promise<void> {
     return oneAtATime(saves, this.#context.agentId, save);
   }
 }

@@ -17,7 +17,7 @@ it.each([
   expect(classifyStreamFailure({ message }).code).toBe(code);
 });
 
-it("whatever is thrown has a sentence", () => {
+it("returns a sentence for any thrown value", () => {
   const timedOut = "The request timed out. Please try again.";
   expect(["timeout", { message: "timeout" }, null].map(streamErrorText)).toEqual([
     timedOut,

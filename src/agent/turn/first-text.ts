@@ -1,4 +1,7 @@
-/** Tells the cloud how long a turn took to its first text, or that it failed before. No turn waits for it. */
+/**
+ * Reports to the cloud how long a turn took until its first text, or that it failed before. No turn
+ * waits for this.
+ */
 import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
 import type { FirstTextResponseEvent } from "../../agent-rpc/records/first-text.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
@@ -8,7 +11,7 @@ import type { ReceivedTurn } from "./turn-records.ts";
 
 type MeasuredTurn = Pick<ReceivedTurn, "context" | "streamId" | "receivedAt" | "setupTimings">;
 
-/** Only the cloud's own agents have these. */
+/** Fields that only agents in the cloud can fill. */
 const POD_FIELDS = {
   warm_pool_mode: false,
   pod_launch_requested_at_ms: null,
@@ -26,7 +29,7 @@ const POD_FIELDS = {
   opencode_prestart_succeeded: null,
 };
 
-/** Made in the moment in which the request goes to the model. */
+/** Measures one model call. Must be created when the request is sent to the model. */
 export class FirstTextTelemetry {
   readonly #turn: MeasuredTurn;
   readonly #modelName: string;
@@ -41,7 +44,7 @@ export class FirstTextTelemetry {
   }
 
   onChunk({ type }: { readonly type: string }): void {
-    // The SDK makes these two itself, before the model has answered.
+    // The SDK creates chunks of these two types itself, before the model answers.
     if (this.#emitted || type === "start" || type === "start-step") return;
     const now = Date.now();
     this.#modelFirstChunkAt ??= now;
@@ -92,7 +95,9 @@ export function recordSetupFailure(turn: MeasuredTurn, modelName: string, kind: 
   });
 }
 
-/** Unlike the other calls of a turn, it names no agent among its credentials. */
+/**
+ * Sends the record. Unlike other calls of a turn, its credentials do not include the agent's id.
+ */
 function recordFirstTextResponse(turn: MeasuredTurn, event: FirstTextResponseEvent): void {
   const { serverUrl, cliToken, orgId, agentId } = turn.context;
   const target = { serverUrl: normalizeServerUrl(serverUrl), cliToken, orgId };

@@ -1,10 +1,13 @@
-/** Rules for the messages of a chat: their repair for the model, and what they say about a turn's end. */
+/**
+ * Plain functions on the messages of a chat: repair them for the model, add answers, and tell how
+ * an answer ended.
+ */
 import { type DynamicToolUIPart, isToolUIPart, type ToolUIPart, type UIMessage } from "ai";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 
 type Part = UIMessage["parts"][number];
 
-/** Makes any saved chat valid input for a model. */
+/** Repairs the messages of a saved chat, so that a model accepts them. */
 export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
   const { messages, repairedCount } = repairIncompleteToolCalls(saved);
   if (repairedCount > 0) {
@@ -26,8 +29,9 @@ export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
 }
 
 /**
- * A runtime is sent all that the user wrote since the last answer. An answer that failed or was stopped
- * before its first word would vanish on the way to the model, and its question would be run a second time.
+ * Adds a text to each empty answer, as of a turn that failed or was stopped before its first word.
+ * The agent is sent all user messages since the last answer. Empty answers are removed before that,
+ * so the agent would carry out their questions a second time.
  */
 export function markSilentAnswers(messages: readonly UIMessage[]): UIMessage[] {
   return messages.map((message, index) => {
@@ -39,10 +43,11 @@ export function markSilentAnswers(messages: readonly UIMessage[]): UIMessage[] {
   });
 }
 
+/** Returns whether an answer has text or a tool call. */
 export const saysSomething = ({ parts }: UIMessage): boolean =>
   parts.some((part) => isToolUIPart(part) || (part.type === "text" && part.text !== ""));
 
-/** For a session that goes on: it has got the files of earlier turns already. */
+/** Removes the files of earlier turns, which a session that goes on has received already. */
 export function withoutEarlierFiles(messages: readonly UIMessage[]): UIMessage[] {
   const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
   return messages.map((message, index) =>
@@ -52,7 +57,7 @@ export function withoutEarlierFiles(messages: readonly UIMessage[]): UIMessage[]
   );
 }
 
-/** Whether the newest answer ends in finished text or a finished tool call. */
+/** Returns whether the newest answer ends with finished text or a finished tool call. */
 export function lastAssistantPartSettled(messages: readonly UIMessage[]): boolean {
   const parts = messages.findLast(({ role }) => role === "assistant")?.parts ?? [];
   for (const part of parts.toReversed()) {
@@ -63,7 +68,10 @@ export function lastAssistantPartSettled(messages: readonly UIMessage[]): boolea
   return false;
 }
 
-/** Puts the reason at the end of the answer, where the chat shows it, unless one stands there. */
+/**
+ * Adds the reason of a failure to the end of the newest answer, where the page shows it, unless it
+ * has one.
+ */
 export function appendFailurePart(messages: readonly UIMessage[], errorText: string): UIMessage[] {
   const last = messages.at(-1);
   const isFailure = ({ type }: { type: string }) => type === "error" || type === "data-error";
@@ -72,7 +80,10 @@ export function appendFailurePart(messages: readonly UIMessage[], errorText: str
   return messages.with(-1, { ...last, parts: [...last.parts, failure] });
 }
 
-/** Puts an answer behind its question, whose message may have gone. */
+/**
+ * Puts an answer behind its question, or replaces its older state. Leaves it out if the chat lacks
+ * the question.
+ */
 export function placeAnswer(
   messages: readonly UIMessage[],
   questionId: string | undefined,
@@ -91,7 +102,7 @@ export function upsertMessage(messages: readonly UIMessage[], message: UIMessage
   return index < 0 ? [...messages, message] : messages.with(index, message);
 }
 
-/** For the log, which must not hold what was said. */
+/** Describes messages for the log, which must not contain their text. */
 export function messageShapeSummary(messages: readonly UIMessage[]) {
   return messages.map(({ role, parts }) => ({
     role,
@@ -100,7 +111,7 @@ export function messageShapeSummary(messages: readonly UIMessage[]) {
   }));
 }
 
-/** Trimmed, without the empty ones. */
+/** Returns the trimmed texts of the text parts, without the empty ones. */
 export function textsOf(parts: readonly Part[]): string[] {
   return parts.flatMap((part) => (part.type === "text" && part.text.trim()) || []);
 }

@@ -1,6 +1,6 @@
 import type { UIMessageChunk } from "ai";
 
-/** Notes on each piece of reasoning when it began and how long it took, for the chat to show. */
+/** Adds to each reasoning part when it began and how long it took, which the page shows. */
 export function addReasoningTiming(): TransformStream<UIMessageChunk, UIMessageChunk> {
   const startTimes = new Map<string, number>();
   const timed = (chunk: UIMessageChunk): UIMessageChunk => {

@@ -1,6 +1,6 @@
 /**
- * How long the steps of a turn's preparation took. The record is that of the cloud's own agents, so most
- * fields stay null on a desktop.
+ * Keeps how long the steps of a turn's preparation took. Agents in the cloud fill the same record,
+ * and most of its fields do not apply to a desktop and stay null.
  */
 import type { FirstTextResponseEvent } from "../../agent-rpc/records/first-text.ts";
 
@@ -58,7 +58,7 @@ export function createSetupTimings(): SetupTimings {
   return Object.fromEntries(FIELDS.map((field) => [field, null])) as SetupTimings;
 }
 
-/** The part of the preparation that none of OpenCode's measured steps explains. */
+/** Returns the time of the preparation that was not spent in OpenCode's measured steps. */
 export function setupResidualMs(setupMs: number, timings: SetupTimings): number | null {
   if (timings.opencode_client_init_path === null) return null;
   const explainedMs = [

@@ -1,4 +1,4 @@
-/** Carries OpenCode's to-do list into the answer and to the cloud, for as long as a turn lasts. */
+/** Copies OpenCode's to-do list into the answer and to the cloud while a turn runs. */
 import type { UIMessageChunk } from "ai";
 import { AgentTodo } from "../../agent-rpc/records/todos.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
@@ -10,7 +10,7 @@ import type { OpencodeRuntime } from "../runtimes/records.ts";
 const SAVE_DELAY_MS = 500;
 const RPC_TIMEOUT_MS = 15_000;
 
-/** Ends after the turn, when the last list has been saved. Never fails. */
+/** Resolves after the turn's end, when the last list has been saved. Never fails. */
 export async function syncOpencodeTodos(options: {
   readonly runtime: Pick<OpencodeRuntime, "clientManager" | "requestDirectory">;
   readonly getSessionId: () => string | undefined;
@@ -24,7 +24,7 @@ export async function syncOpencodeTodos(options: {
     const client = await runtime.clientManager.getClient();
     const { stream } = await client.event.subscribe(
       { directory: runtime.requestDirectory },
-      // By default the client reconnects for ever, also when its server is gone.
+      // By default the client tries to reconnect for ever, even if its server has ended.
       { signal: turnEnded, sseMaxRetryAttempts: 1 },
     );
     console.log("[LocalAgentServer] Subscribed to OpenCode events for todo sync");
@@ -50,7 +50,10 @@ export async function syncOpencodeTodos(options: {
   await saver.saveNow();
 }
 
-/** One save at a time, so that an older list never lands last. A list that failed stays due. */
+/**
+ * Saves one list at a time, so that an older list never arrives after a newer one. If a save fails,
+ * the next one sends the list again.
+ */
 function createTodoSaver(context: LocalAgentContext) {
   let due: readonly AgentTodo[] | undefined;
   let timer: NodeJS.Timeout | undefined;
@@ -78,7 +81,7 @@ function createTodoSaver(context: LocalAgentContext) {
   return { saveSoon, saveNow };
 }
 
-/** The runtime's list replaces its earlier one; to-dos from elsewhere stay. */
+/** Replaces OpenCode's earlier to-dos in the cloud, and keeps those that have another source. */
 async function mergeAndSaveTodos(context: LocalAgentContext, ofRuntime: readonly AgentTodo[]) {
   const { agentId } = context;
   const others = (await loadAgentTodos(context)).filter(({ source }) => source !== "opencode");
@@ -104,7 +107,7 @@ async function loadAgentTodos(context: LocalAgentContext): Promise<AgentTodo[]> 
 
 function normalizeRuntimeTodos(list: unknown): AgentTodo[] {
   return todoListOf(list).map(({ id, content, status, priority }, position) => ({
-    // OpenCode sends no id, and the cloud requires one.
+    // The cloud requires an id, which OpenCode does not send.
     id: stringOrNull(id) ?? `opencode-${position}`,
     content: stringOrNull(content) ?? "",
     status: statusOf(status),

@@ -1,4 +1,7 @@
-/** A turn as its steps hand it on: received, given a runtime, prepared. */
+/**
+ * The records of a turn. Each step of the preparation adds fields: `ReceivedTurn`, `PlacedTurn`,
+ * `PreparedTurn`.
+ */
 import type { LanguageModelV3 } from "@ai-sdk/provider";
 import type { ModelMessage } from "ai";
 import type { Context } from "effect";
@@ -10,7 +13,7 @@ import type { LocalAgentStreamRequest } from "./request.ts";
 import type { SetupTimings } from "./setup-timings.ts";
 import type { StreamEntry } from "./stream-store.ts";
 
-/** What turns ask of the registry. */
+/** The part of the runtime registry that turns use. */
 export type TurnRuntimes = Pick<
   Context.Tag.Service<typeof LocalAgentRuntimeRegistry>,
   "state" | "runPromise" | "ensureLocal" | "providerState"
@@ -19,15 +22,18 @@ export type TurnRuntimes = Pick<
 export interface ReceivedTurn {
   readonly request: LocalAgentStreamRequest;
   readonly context: LocalAgentContext;
-  /** Also the turn's id in telemetry. */
+  /** Identifies the answer for callers that reconnect. Telemetry uses it as the turn's id. */
   readonly streamId: string;
   readonly entry: StreamEntry;
   readonly outcome: TurnOutcome;
-  /** Those of the chat that were not answered yet when this one came. */
-  readonly earlier: readonly ReceivedTurn[];
-  /** Aborted by a stop or a quit. */
+  /**
+   * The chat's older messages that were not answered yet when this one came. The agent must get
+   * them first.
+   */
+  readonly turnsAhead: readonly ReceivedTurn[];
+  /** Aborted when the user stops the chat or the application quits. */
   readonly signal: AbortSignal;
-  /** Those of all chats, by runtime key. */
+  /** The agents' sessions of all chats, by runtime key. */
   readonly sessions: Map<string, LocalSession>;
   readonly receivedAt: number;
   readonly setupTimings: SetupTimings;
@@ -35,9 +41,9 @@ export interface ReceivedTurn {
 
 export interface PlacedTurn extends ReceivedTurn {
   readonly runtime: LocalAgentRuntime;
-  /** Of the repository that the chat is about. */
+  /** The folder of the chat's repository, if it has one. */
   readonly folder: string | undefined;
-  /** Where the agent works: that folder, or else the runtime's work directory. */
+  /** The agent's working directory: `folder`, or the runtime's work directory without one. */
   readonly cwd: string;
 }
 
@@ -51,7 +57,7 @@ export interface TurnModel {
 
 export interface TurnPrompt {
   readonly modelMessages: ModelMessage[];
-  /** For a chat of which nothing is left as model messages. */
+  /** The user's last text. Used when no message of the chat can be sent to the model as it is. */
   readonly fallbackPrompt: string | undefined;
   readonly instructions: string | undefined;
 }

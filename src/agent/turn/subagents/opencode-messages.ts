@@ -1,4 +1,6 @@
-/** What OpenCode says about a sub-agent's run, in the forms that the cloud keeps. */
+/**
+ * Converts OpenCode's messages and results of a sub-agent into the records that the cloud stores.
+ */
 import { randomUUID } from "node:crypto";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk/v2/client";
 import type { UIMessage } from "ai";
@@ -21,7 +23,7 @@ export function convertOpencodeMessages(messages: readonly OpencodeMessage[]): U
     }));
 }
 
-/** Changes when a message or a part is added. */
+/** Returns a text that changes when a message or a part is added. */
 export function messagesFingerprint(messages: readonly OpencodeMessage[]): string {
   return messages
     .map(({ info, parts }) => `${info.id}:${parts.length}:${info.time.created}`)
@@ -47,7 +49,10 @@ export function singleUserMessage(prompt: string): UIMessage[] {
   return [{ id: randomUUID(), role: "user", parts: [{ type: "text", text: prompt }] }];
 }
 
-/** The task's id is its session. OpenCode has written it in two forms. */
+/**
+ * Reads the output of a finished task. Its id is that of its session, and OpenCode has two formats
+ * for it.
+ */
 export function parseTaskToolOutput(rawOutput: string) {
   const taskId = (
     /^\s*<task id="([^"]+)"/.exec(rawOutput) ?? /task_id:\s*(\S+)/.exec(rawOutput)

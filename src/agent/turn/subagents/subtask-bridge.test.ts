@@ -30,7 +30,7 @@ const saved = (text: string) => [
   { parts: [{ state: "output-error", errorText: "No such file" }, { text }] },
 ];
 
-it("a sub-agent is followed while it works, and ends with its whole work once the cloud answers again", async () => {
+it("saves a sub-agent while it works, and all its messages at the end, after the cloud was unavailable", async () => {
   const { startTurn, script, cloud, said, log } = await startTestServer();
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { model, answer } = await startTurn();
@@ -64,7 +64,7 @@ it("a sub-agent is followed while it works, and ends with its whole work once th
   });
 });
 
-it("a task takes over the agent of the subtask before it, and fails with it", async () => {
+it("reports a subtask and the task that runs it as one agent, which fails with the task", async () => {
   const { startTurn, cloud } = await startTestServer();
   const { model } = await startTurn();
   model.callTool("s1", "opencode_subtask", TASK)("running");
@@ -82,7 +82,7 @@ it("a task takes over the agent of the subtask before it, and fails with it", as
   ]);
 });
 
-it("a cloud that cannot create it is asked twice, and the answer goes on", async () => {
+it("tries twice to create an agent in the cloud, and the answer goes on without it", async () => {
   const { startTurn, cloud } = await startTestServer();
   cloud.refused.add("CreateMirroredSubAgent");
   const { model, answer } = await startTurn();
@@ -95,7 +95,7 @@ it("a cloud that cannot create it is asked twice, and the answer goes on", async
   ]);
 });
 
-it("a stop does not wait for its creation, and closes it when that comes", async () => {
+it("does not wait for the creation of an agent after a stop, and ends the agent once it exists", async () => {
   const { startTurn, cloud, stopTurn } = await startTestServer();
   const create = cloud.hold("CreateMirroredSubAgent");
   const { model, answer } = await startTurn();
@@ -109,7 +109,7 @@ it("a stop does not wait for its creation, and closes it when that comes", async
     .toMatchObject([{ status: "stopped" }]);
 });
 
-it("a stopped sub-agent keeps its last words, and they are not taken for the next one's", async () => {
+it("saves the last words of a stopped sub-agent, and does not add them to the next sub-agent", async () => {
   const { startTurn, script, cloud, stopTurn } = await startTestServer();
   const stopSubAgent = async (turnId: string) => {
     const count = cloud.got("CreateMirroredSubAgent").length + 1;
@@ -131,7 +131,7 @@ it("a stopped sub-agent keeps its last words, and they are not taken for the nex
   expect(await stopSubAgent("t2")).not.toHaveProperty("opencodeSessionId");
 });
 
-it("the older form of a task's output names its session too", () => {
+it("finds the session in the older format of a task's output", () => {
   const output = "task_id: ses_42 (to resume)\n<task_result>\n---\n</task_result>";
   expect(parseTaskToolOutput(output)).toEqual({ taskId: "ses_42", rawOutput: output });
 });
