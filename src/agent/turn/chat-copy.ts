@@ -30,7 +30,7 @@ import { logCheckpoint, type ReceivedTurn } from "./turn-records.ts";
 
 const SAVE_INTERVAL_MS = 10_000;
 /** The pause before each retry of a failed save. Together they last about half an hour. */
-const RETRY_PAUSES_S = [2, 5, 10, 15, 30, 60, 60, 120, 300, 600, 600];
+const RETRY_PAUSES_S = [1, 2, 3, 5, 10, 20, 30, 60, 60, 120, 300, 600, 600];
 
 /** The newest save of each chat that is being saved, by agent id. */
 const saves = new Map<string, Promise<void>>();
