@@ -63,7 +63,7 @@ export function streamAnswer(turn: PreparedTurn): Answering {
   const onError = (error: unknown) => {
     if (outcome.failureText !== undefined) return outcome.failureText;
     outcome.failureText = streamErrorText(error);
-    const namesFile = error instanceof OpencodeFileRefusedError; // crash reports must not
+    const namesFile = error instanceof OpencodeFileRefusedError; // not for crash reports
     console.warn("[LocalAgentServer] Captured UI stream failure reason", {
       streamId,
       ...(!namesFile && { failureReason: outcome.failureText }),
