@@ -7,7 +7,7 @@ import {
   type UserContent,
 } from "ai";
 import { Effect, Layer, ManagedRuntime } from "effect";
-import { refuseUnfitFolder } from "../../src/agent/opencode/folder-check.ts";
+import { refuseUnfitFolder } from "../../src/agent/opencode/foreign-settings-check.ts";
 import * as Gateway from "../../src/agent/providers/gateway.ts";
 import { emptyProviderState, resolveLocalModel } from "../../src/agent/providers/models.ts";
 import type { LocalAgentContext } from "../../src/agent/records.ts";

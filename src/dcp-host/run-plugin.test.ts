@@ -11,7 +11,7 @@ import {
 } from "../platform/testing/scripted-desktop.ts";
 import { openLocalCsvRegistry, PICKED_CSV_FOLDER } from "../shared/local-csv-registry.ts";
 import { executeLocalDcpNode } from "./local-node.ts";
-import { installBuiltInCsvPluginInFirstRoot } from "./plugins/install-built-in-plugin.ts";
+import { installBuiltInCsvPluginInFirstRoot } from "./plugins/install-csv-plugin.ts";
 import { executeDcpPluginRequest } from "./run-plugin.ts";
 import { disposeDcpSandboxHost } from "./sandbox-host.ts";
 import {

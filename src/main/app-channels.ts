@@ -10,7 +10,7 @@ import { restartApplication } from "./shut-down.ts";
 import {
   consumeFreshDesktopAuthRequired,
   setFreshDesktopAuthInProgress,
-} from "./window/fresh-sign-in.ts";
+} from "./window/fresh-sign-in-required.ts";
 import { beginOrgSwitchWindow, openExternalIfAllowed } from "./window/window-navigation.ts";
 
 export function registerAppChannels(shell: ShellState): void {

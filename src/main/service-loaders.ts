@@ -23,7 +23,7 @@ export function createServiceLoaders(desktop: Desktop, mainScripts: string): Ser
     },
     builtInPlugin: async () => {
       const { installBuiltInCsvPluginInFirstRoot } =
-        await import("../dcp-host/plugins/install-built-in-plugin.ts");
+        await import("../dcp-host/plugins/install-csv-plugin.ts");
       return { install: installBuiltInCsvPluginInFirstRoot };
     },
     agentServer: async (shell) => {

@@ -1,8 +1,8 @@
 /** Starts a Pi process. The process ends when its scope is closed or when this process ends. */
 import { spawn } from "node:child_process";
 import { Context, Deferred, Effect, Exit, Layer, Mailbox, type Scope } from "effect";
+import { killWhenMainEnds } from "../../base/clean-up-after-exit.ts";
 import { killGroup } from "../../base/kill-group.ts";
-import { killWhenMainEnds } from "../../base/when-main-ends.ts";
 import { HarnessStartError } from "./harness-contract.ts";
 import { type PiLaunch, type PiSpawnParams, preparePiLaunch } from "./launch.ts";
 import { type PiRpcTransport, PiTransportError } from "./rpc-client.ts";

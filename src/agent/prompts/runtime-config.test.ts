@@ -1,7 +1,6 @@
 import { it } from "@effect/vitest";
 import { Deferred, Effect, Fiber, Logger, LogLevel, TestClock } from "effect";
 import { describe, expect } from "vitest";
-import { coreSkillIds } from "../../agent-rpc/built-in-skills.ts";
 import { AgentRpcError } from "../../agent-rpc/errors.ts";
 import type { CliAgentRuntimeConfigInputs } from "../../agent-rpc/records/runtime-config-inputs.ts";
 import {
@@ -9,6 +8,7 @@ import {
   type AgentRpcAnswers,
 } from "../../agent-rpc/testing/agent-rpc-service.ts";
 import { buildSkillCatalog } from "../skills/skill-catalog.ts";
+import { coreSkillIds } from "../skills/skill-records.ts";
 import {
   loadCustomSkillContents,
   resolveRuntimeConfig,

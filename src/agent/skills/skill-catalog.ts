@@ -1,4 +1,10 @@
 /** Lists the skills that are available to an agent, and selects the ones that it gets. */
+import type {
+  CliSkillAvailability,
+  CustomAgentSkillRecord,
+} from "../../agent-rpc/records/runtime-config-inputs.ts";
+import { skillDescription, skillDisplayName } from "./skill-descriptions.ts";
+import { parseSkillMentions } from "./skill-mentions.ts";
 import {
   automationSkillIds,
   coreSkillIds,
@@ -8,13 +14,7 @@ import {
   skillInvocationMode,
   type SkillCatalogEntry,
   type SkillSource,
-} from "../../agent-rpc/built-in-skills.ts";
-import type {
-  CliSkillAvailability,
-  CustomAgentSkillRecord,
-} from "../../agent-rpc/records/runtime-config-inputs.ts";
-import { skillDescription, skillDisplayName } from "./skill-descriptions.ts";
-import { parseSkillMentions } from "./skill-mentions.ts";
+} from "./skill-records.ts";
 
 type Availability = Partial<CliSkillAvailability>;
 

@@ -1,9 +1,5 @@
 /** The names and descriptions of skills. */
-import {
-  skillDisplayNames,
-  skillIdAliases,
-  type BuiltInSkillId,
-} from "../../agent-rpc/built-in-skills.ts";
+import { skillDisplayNames, skillIdAliases, type BuiltInSkillId } from "./skill-records.ts";
 
 /** Returns the current id for a retired one, and any other id unchanged. */
 export function resolveSkillAlias(id: string): string {

@@ -1,6 +1,6 @@
 /** Finds the skills that a text mentions as `$skill-id`. Markdown code is ignored. */
-import type { SkillMention } from "../../agent-rpc/built-in-skills.ts";
 import { resolveSkillAlias, skillDisplayName } from "./skill-descriptions.ts";
+import type { SkillMention } from "./skill-records.ts";
 
 /** `$plan.` mentions a skill; `$plan_b`, `$planB` and `$plan.md` do not. */
 const MENTION = /(?<![\w-])\$[a-z0-9][a-z0-9-]{0,63}(?![\w-]|\.[A-Za-z0-9-])/g;

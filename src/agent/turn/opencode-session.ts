@@ -11,7 +11,7 @@ import { errorMessage } from "../../base/error-cause.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import { OpencodeSessionCreateError } from "../opencode/errors.ts";
 import { OPENCODE_VERSION } from "../opencode/executable.ts";
-import { refuseUnfitFolder } from "../opencode/folder-check.ts";
+import { refuseUnfitFolder } from "../opencode/foreign-settings-check.ts";
 import {
   inspectPluginDependencies,
   resolvePluginPrebakeDir,

@@ -12,7 +12,7 @@ import {
 export async function startCrashReporting(env: NodeJS.ProcessEnv = process.env): Promise<void> {
   if (env["SENTRY_ENABLED"] !== "1" || crashReportDsn === "") return;
   const process = env["SENTRY_PROCESS"] ?? "utility-warehouse";
-  const Sentry = await import("./client.ts");
+  const Sentry = await import("./sentry.ts");
   Sentry.init({
     dsn: crashReportDsn,
     ...(env["SENTRY_RELEASE"] === undefined ? {} : { release: env["SENTRY_RELEASE"] }),

@@ -9,7 +9,7 @@ import { isNonEmptyString, listOrEmpty, recordOrEmpty } from "../../base/untyped
 import type { DcpPluginListSchema } from "../../contract/desktop-contract/plugins.ts";
 import { INDEX } from "../../dcp/workspace/open-workspace.ts";
 import { resolveExistingPluginPath } from "../../dcp/workspace/plugin-files.ts";
-import { installBuiltInCsvPluginInFirstRoot } from "./install-built-in-plugin.ts";
+import { installBuiltInCsvPluginInFirstRoot } from "./install-csv-plugin.ts";
 import { listDcpWorkspaceRoots } from "./plugin-paths.ts";
 import { type PluginBucket, type PluginSummary, readDcpPluginSummary } from "./plugin-summary.ts";
 import { readJsonIfAny } from "./workspace-files.ts";

@@ -2,11 +2,11 @@
  * Runs a connector inside its isolate. Plugin code can manipulate this program, so no protection
  * may depend on it.
  */
-import type { Tools } from "./isolate-globals.ts";
+import type { Tools } from "./isolate-prelude.ts";
 
 /**
  * Chooses the connector, creates its context and calls its four functions. Runs inside the isolate
- * as source text, like `prepare` in `isolate-globals.ts`.
+ * as source text, like `prepare` in `isolate-prelude.ts`.
  */
 export async function runConnector({ ask, askInJson, finish, decode }: Tools, plugin: any) {
   const { spec, data } = await ask("execution", plugin.manifest); // another plugin's manifest fails

@@ -33,7 +33,7 @@ const UNREPORTED_LINES = [
   "ResizeObserver loop completed with undelivered notifications",
 ];
 
-let sentry: typeof import("../../contract/crash-reports/client.ts") | undefined;
+let sentry: typeof import("../../contract/crash-reports/sentry.ts") | undefined;
 let reportedUser: ReportedUser | undefined;
 
 /**
@@ -42,7 +42,7 @@ let reportedUser: ReportedUser | undefined;
  */
 export async function startCrashReports(): Promise<void> {
   if (!buildSettings.isPackaged || crashReportDsn === "" || sentry !== undefined) return;
-  const Sentry = await import("../../contract/crash-reports/client.ts");
+  const Sentry = await import("../../contract/crash-reports/sentry.ts");
   const client = Sentry.init({
     dsn: crashReportDsn,
     release: buildSettings.version,

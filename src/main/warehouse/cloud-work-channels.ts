@@ -17,7 +17,7 @@ import { handleMessage, handleRequest, NoPayload } from "../channels/channel-han
 import { isTrustedSender, senderUrl } from "../channels/trusted-sender.ts";
 import { summarizeUrlForLog } from "../instrumentation/auth-summaries.ts";
 import type { ShellState } from "../shell-state.ts";
-import { clearFreshDesktopAuthAfterSignIn } from "../window/fresh-sign-in.ts";
+import { clearFreshDesktopAuthAfterSignIn } from "../window/fresh-sign-in-required.ts";
 
 export function registerCloudWorkChannels(shell: ShellState): void {
   const { pageChannels } = shell.desktop;

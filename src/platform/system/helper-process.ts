@@ -1,7 +1,7 @@
 /** Starts helper processes. These are Node.js processes with no environment but the given one. */
 import { fork } from "node:child_process";
 import { constants } from "node:os";
-import { killWhenMainEnds } from "../../base/when-main-ends.ts";
+import { killWhenMainEnds } from "../../base/clean-up-after-exit.ts";
 import type { HelperEvents, HelperOptions, HelperProcess, Port } from "../desktop.ts";
 import { Listeners } from "../listeners.ts";
 import { type Handover, PortRelay } from "../port-relay.ts";

@@ -1,7 +1,7 @@
 /** Opens the system's own pickers for files and folders, with the first suitable command. */
 import { spawn } from "node:child_process";
+import { killWhenMainEnds } from "../../base/clean-up-after-exit.ts";
 import { findOnPath } from "../../base/find-on-path.ts";
-import { killWhenMainEnds } from "../../base/when-main-ends.ts";
 
 export interface PickerOptions {
   readonly kind: "file" | "folder";

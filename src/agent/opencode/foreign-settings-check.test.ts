@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { writeFiles } from "../runtimes/testing/test-agent-application.ts";
-import { refuseUnfitFolder } from "./folder-check.ts";
+import { refuseUnfitFolder } from "./foreign-settings-check.ts";
 
 function verdictOn(files: Record<string, string>, prepare = (_root: string) => {}) {
   const root = temporaryFolder();

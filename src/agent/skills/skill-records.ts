@@ -3,8 +3,8 @@
  * the name of its folder in the application.
  */
 import { Either, ParseResult, Schema, type SchemaAST } from "effect";
-import { isPlainRecord } from "../base/untyped-values.ts";
-import { absent, trimmedText } from "./records/fields.ts";
+import { absent, trimmedText } from "../../agent-rpc/records/fields.ts";
+import { isPlainRecord } from "../../base/untyped-values.ts";
 
 export const coreSkillIds = [
   "conversion-analysis",

@@ -1,13 +1,13 @@
 import { Schema } from "effect";
 import { describe, expect, it } from "vitest";
+import { problemsOf } from "../../agent-rpc/testing/problems.ts";
 import {
   allBuiltInSkillIds,
   CustomAgentSkills,
   skillCatalogGroups,
   skillDisplayNames,
   skillIdAliases,
-} from "./built-in-skills.ts";
-import { problemsOf } from "./testing/problems.ts";
+} from "./skill-records.ts";
 
 describe("CustomAgentSkills", () => {
   const KEBAB = "Skill IDs must be kebab-case (lowercase letters, numbers, and hyphens).";

@@ -5,7 +5,7 @@ import {
   clearFreshDesktopAuthAfterSignIn,
   consumeFreshDesktopAuthRequired,
   setFreshDesktopAuthInProgress,
-} from "./fresh-sign-in.ts";
+} from "./fresh-sign-in-required.ts";
 
 it("requires a fresh sign-in, even after a restart, until the user has signed in", () => {
   using desktop = createScriptedDesktop();
