@@ -1,6 +1,6 @@
 /**
- * Finds what a build needs besides the plugin: the bundler's program and the modules that plugins may
- * import. The shipped application brings them along; a checkout uses its sources and packages.
+ * Finds the bundler's program, and other files that a build of a plugin needs. The released
+ * application contains them. In development they come from `node_modules`.
  */
 import { existsSync } from "node:fs";
 import { access, constants } from "node:fs/promises";
@@ -18,58 +18,11 @@ const ASSET_FOLDERS = [
   "/opt/kelto-dcp-build-assets",
 ];
 
-/** `src/dcp/`, while the toolkit runs from its sources. It takes plain helpers from `src/base/`. */
-const TOOLKIT_SOURCES = fileURLToPath(new URL("../../", import.meta.url));
-
-export interface ImportableModule {
-  /** The name under which plugins import it. */
-  readonly specifier: string;
-  readonly path: string;
-  /** Files of these folders may go into a built plugin. */
-  readonly folders: readonly string[];
-}
-
 /** Gives the first path, which does not exist, when the asset is in neither folder. */
 export function buildAssetPath(name: string): string {
   const paths = ASSET_FOLDERS.map((folder) => join(folder, name));
   return paths.find((path) => existsSync(path)) ?? paths[0]!;
 }
-
-export const findImportableModules = Effect.forEach(
-  [
-    {
-      specifier: "@halvex/dcp/authored-sources",
-      assetName: "dcp-authored-sources-runtime",
-      fileName: "authored-sources.mjs",
-      findSource: () => toolkitSource("authored-sources-runtime.ts"),
-    },
-    {
-      specifier: "@halvex/dcp/authored-sql-sources",
-      assetName: "dcp-authored-sql-sources-runtime",
-      fileName: "authored-sql-sources.mjs",
-      findSource: () => toolkitSource("authored-sql-sources-runtime.ts"),
-    },
-    {
-      specifier: "effect",
-      assetName: "dcp-effect-runtime",
-      fileName: "effect.mjs",
-      findSource: () => {
-        const path = packageFile("effect", "dist/esm/index.js");
-        return path === undefined ? undefined : { path, folders: [dirname(path)] };
-      },
-    },
-  ],
-  Effect.fnUntraced(function* ({ specifier, assetName, fileName, findSource }) {
-    const embedded = yield* EmbeddedAssets;
-    const assetPath = embedded
-      ? yield* realizeEmbeddedBuildAsset(embedded, { assetName, fileName, mode: 0o600 })
-      : buildAssetPath(fileName);
-    const asset = { path: assetPath, folders: [dirname(assetPath)] };
-    const found = existsSync(assetPath) ? asset : (findSource() ?? asset);
-    return { specifier, ...found } satisfies ImportableModule;
-  }),
-  { concurrency: "unbounded" },
-);
 
 export const resolveBundlerExecutable = Effect.gen(function* () {
   const embedded = yield* EmbeddedAssets;
@@ -130,14 +83,7 @@ function installedBundler(): string | undefined {
   );
 }
 
-function toolkitSource(name: string) {
-  const path = join(TOOLKIT_SOURCES, "authored", name);
-  return existsSync(path)
-    ? { path, folders: [TOOLKIT_SOURCES, join(TOOLKIT_SOURCES, "../base")] }
-    : undefined;
-}
-
-function packageFile(name: string, file: string, from: string = import.meta.url) {
+export function packageFile(name: string, file: string, from: string = import.meta.url) {
   try {
     const manifest = createRequire(from).resolve(`${name}/package.json`);
     return join(dirname(manifest), file);

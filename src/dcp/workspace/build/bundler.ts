@@ -2,11 +2,12 @@
 import { join } from "node:path";
 import { Effect } from "effect";
 import { ENTRYPOINT, METAFILE } from "../plugin-layout.ts";
-import { findImportableModules, resolveBundlerExecutable } from "./build-tools.ts";
+import { resolveBundlerExecutable } from "./build-tools.ts";
 import { nameDraftInOutput } from "./bundler-output.ts";
 import { runBundlerProgram } from "./bundler-program.ts";
 import type { DraftCopy } from "./draft-copy.ts";
 import { DcpPluginBuildError } from "./errors.ts";
+import { findImportableModules } from "./importable-modules.ts";
 import { findOwnFiles, foreignInputs, presentMessages } from "./own-files.ts";
 
 /** Works on the copy, and leaves its output there. Gives the lines of the bundler's warnings. */
@@ -16,11 +17,11 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
   readonly entryPoint: string;
 }) {
   const { copy, entryPoint } = options;
-  const [runtimes, executable] = yield* Effect.all(
+  const [modules, executable] = yield* Effect.all(
     [findImportableModules, resolveBundlerExecutable],
     { concurrency: "unbounded" },
   );
-  const isOwnFile = yield* findOwnFiles(copy, runtimes);
+  const isOwnFile = yield* findOwnFiles(copy, modules);
   const { hasFailed, messages, inputs } = yield* runBundlerProgram(executable, copy, [
     entryPoint,
     `--outfile=${join(copy.folder, ...ENTRYPOINT)}`,
@@ -31,7 +32,7 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
     "--sourcemap",
     `--metafile=${join(copy.folder, ...METAFILE)}`,
     "--packages=bundle",
-    ...runtimes.map(({ specifier, path }) => `--alias:${specifier}=${path}`),
+    ...modules.map(({ specifier, path }) => `--alias:${specifier}=${path}`),
     "--log-level=warning",
   ]);
   const shown = presentMessages(messages, copy, isOwnFile);

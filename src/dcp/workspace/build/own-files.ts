@@ -8,19 +8,19 @@ import { resolve, sep } from "node:path";
 import { Effect } from "effect";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { callFileSystem } from "../plugin-files.ts";
-import type { ImportableModule } from "./build-tools.ts";
 import { QUOTED_PLACE } from "./bundler-program.ts";
 import { type DraftCopy, nameInDraft, pathInDraft, pathsMeantBy } from "./draft-copy.ts";
+import type { ImportableModule } from "./importable-modules.ts";
 
 export type IsOwnFile = (realPath: string) => boolean;
 
 /** The files of the draft's copy, of the toolkit and of installed packages. */
 export const findOwnFiles = Effect.fnUntraced(function* (
   copy: DraftCopy,
-  runtimes: readonly ImportableModule[],
+  modules: readonly ImportableModule[],
 ) {
   const ownFolders = yield* Effect.forEach(
-    [copy.folder, ...runtimes.flatMap(({ folders }) => folders)],
+    [copy.folder, ...modules.flatMap(({ folders }) => folders)],
     (folder) => callFileSystem(() => realpath(folder).catch(() => folder)),
   );
   const isOwnFile: IsOwnFile = (path) =>
