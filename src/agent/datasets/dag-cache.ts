@@ -1,6 +1,6 @@
 /**
- * Reads and writes the list of nodes that an agent has made. The `kelto` tool writes the same file,
- * so fields that are unknown here are kept.
+ * Reads and writes the file that lists the nodes which an agent has created. The `kelto` tool
+ * writes the same file, so fields that are unknown here are kept.
  */
 import { errorMessage, hasErrorCode } from "../../base/error-cause.ts";
 import { readFolderLinkFree, readLinkFree, writeLinkFree } from "../../base/link-free-files.ts";

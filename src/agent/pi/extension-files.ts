@@ -103,7 +103,6 @@ function bashSandboxFile(start: PiStart): AgentFile {
   });
   const gitDirs = [
     ...policy.filesystem.allowWrite.map((folder) => join(realPath(folder) ?? folder, ".git")),
-    // Without the worktree's own git folder, which needs its `commondir`.
     ...gitMetadataPaths.slice(0, 1),
   ];
   return generated(start, "bash-sandbox.mjs", [

@@ -1,8 +1,7 @@
 /**
- * Creates and removes work directories. They contain an agent's token, so none may be left behind.
- * A restart or a quick quit does not wait until the runtimes have removed theirs: the exiting
- * process then removes them. After a crash, the next process does so when it creates its first work
- * directory.
+ * Creates and deletes the agents' work directories. They contain an agent's token, so none may be
+ * left behind. If the process ends before it has disposed of its runtimes, it deletes their
+ * directories when it exits. After a crash, the next start does that.
  */
 import { setTimeout } from "node:timers/promises";
 import {
@@ -13,7 +12,7 @@ import {
 import { makeProcessFolder } from "../../base/process-folders.ts";
 import { removeTree, removeTreesAtExit } from "../../base/remove-tree.ts";
 
-/** Logs are cleaned of paths with this prefix. */
+/** Paths with this prefix are removed from logs. */
 const PREFIX = "kelto-local-agent-";
 
 const existing = new Set<string>();

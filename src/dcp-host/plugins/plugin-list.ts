@@ -1,6 +1,6 @@
 /**
- * Lists the plugins of all workspaces. A broken plugin or workspace is left out, and does not
- * affect the rest of the list.
+ * Lists the plugins of all workspaces. A broken plugin or workspace is left out, and does not hide
+ * the others.
  */
 import { Effect } from "effect";
 import { readFolderLinkFree } from "../../base/link-free-files.ts";

@@ -1,4 +1,7 @@
-/** Validates a draft, and saves the report that installing it requires. The workspace logs this. */
+/**
+ * Validates a draft, and saves the report that is needed to install it. The audit file of the
+ * workspace records each validation.
+ */
 import { basename, dirname } from "node:path";
 import { Data, Effect } from "effect";
 import { runPromise } from "../../base/run-promise.ts";
@@ -38,7 +41,10 @@ export class DcpValidationExecutionError extends Data.TaggedError("DcpValidation
 
 type Request = typeof DcpValidatePluginInputSchema.Type;
 
-/** Does not fail for an invalid draft: the result says what is wrong with it. */
+/**
+ * If the draft fails a check, the result says so. Fails only if the draft cannot be checked, as
+ * when its manifest is invalid.
+ */
 export const validateDcpPlugin = (request: Request) => runPromise(validateDraft(request));
 
 const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request: Request) {
@@ -46,7 +52,7 @@ const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request:
   const workspace = yield* DcpPluginWorkspace.create({ root: workspaceRoot, type: "user" });
   const folder = ["drafts", pluginId];
   const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder); // refuses a symlink
-  // The workspace would return the installed manifest for a draft that it does not list.
+  // `workspace.readPluginManifest` would read the installed manifest if the draft is not listed.
   const manifest = yield* readPluginManifest(workspaceRoot, folder);
   if (manifest.pluginId !== pluginId) {
     return yield* new DcpDraftIdentityMismatchError({

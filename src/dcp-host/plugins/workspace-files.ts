@@ -1,6 +1,6 @@
 /**
- * Repairs the plugin workspaces and reads files in them. People and agents can write anything
- * there, so nothing in a workspace is trusted.
+ * Repairs plugin workspaces and reads their files. Any file can be missing or invalid, because
+ * users and agents write there.
  */
 import { relative, resolve, sep } from "node:path";
 import { Effect } from "effect";

@@ -1,7 +1,7 @@
-/** How a failure is told inside the message of another. */
+/** Creates errors whose messages include their cause. */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 
-/** For `Effect.mapError`: the new error keeps the cause and tells it after `text`. */
+/** For `Effect.mapError`. The new error's message is `text`, followed by the cause's message. */
 export function withCause<E>(
   ErrorClass: new (fields: { readonly message: string; readonly cause: unknown }) => E,
   text: string,

@@ -31,7 +31,10 @@ const binding = {
 
 type Observed = Partial<DcpValidationReport["permissions"]>;
 
-/** What the ceiling says about the sample with other rights. */
+/**
+ * Returns the reasons against installing the sample plugin with this trust, if validation has
+ * observed these permissions.
+ */
 function reasonsFor(trust: Partial<DcpPluginTrust>, observed: Observed = {}): string[] {
   const manifest = { ...sampleManifest, trust: { ...sampleManifest.trust, ...trust } };
   const report = passingReport(manifest);

@@ -1,7 +1,7 @@
 /**
- * Decides whether a plugin drafted on this machine may be installed: its declared rights must stay
- * under a fixed ceiling, and a passing validation must vouch for exactly the build on disk.
- * All reasons are collected, so that an author sees the whole list at once.
+ * Decides whether a draft can be installed on this machine. The permissions that it declares must
+ * not exceed a fixed ceiling, and a passed validation must belong to exactly the build on disk. The
+ * decision lists all reasons, so that an author sees them at once.
  */
 import { Effect, Schema } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
@@ -101,7 +101,10 @@ export const inspectInstallPolicy = Effect.fn("dcp.inspectInstallPolicy")(functi
   return decide([...reasons, ...checkLocalInstallCeiling({ manifest, report }).reasons]);
 });
 
-/** Trust tier and origin play no part. Of the report, only what the sources revealed counts. */
+/**
+ * Compares the permissions that a plugin declares, and those that validation found in its sources,
+ * with the ceiling. The plugin's trust tier and origin make no difference.
+ */
 export function checkLocalInstallCeiling(options: {
   readonly manifest: DcpPluginManifest;
   readonly report: Pick<DcpValidationReport, "permissions">;

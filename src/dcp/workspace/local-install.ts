@@ -1,4 +1,6 @@
-/** Installs a draft that was built and validated here, as a new plugin or over an installed version. */
+/**
+ * Installs a draft that was built and validated on this machine, as a new plugin or as an update.
+ */
 import { join } from "node:path";
 import { Effect } from "effect";
 import { hasErrorCode } from "../../base/error-cause.ts";
@@ -148,7 +150,7 @@ const installUnderLock = Effect.fnUntraced(function* (
   return installed;
 });
 
-/** Compares the draft with the installed version. Nothing is replaced. */
+/** Returns how the draft differs from the installed version. Installs nothing. */
 export const previewPluginUpdate = Effect.fnUntraced(function* (
   workspace: OpenWorkspace,
   pluginId: string,
@@ -163,8 +165,8 @@ export const previewPluginUpdate = Effect.fnUntraced(function* (
 type Candidate = Effect.Effect.Success<ReturnType<typeof readCandidate>>;
 
 /**
- * The one reading of a draft. Its author takes no lock and may write at any moment, so exactly this is
- * compared, authorised and installed.
+ * Reads a draft once. Its author takes no lock and can write at any moment, so exactly the
+ * manifest, build and report that were read here are compared, authorised and installed.
  */
 const readCandidate = Effect.fnUntraced(function* (root: string, pluginId: string) {
   const draft = ["drafts", pluginId];
@@ -225,7 +227,10 @@ const previewCandidate = Effect.fnUntraced(function* (
   return preview;
 });
 
-/** Refuses an update that the caller did not prepare for the present state. It holds the lock. */
+/**
+ * Refuses an update of a pinned plugin, or if another version is installed than the caller expects.
+ * The caller must hold the plugin's lock.
+ */
 const assertUpdateExpected = Effect.fnUntraced(function* (
   entry: DcpWorkspaceInstalledPlugin,
   history: DcpVersionHistory | undefined,
@@ -263,8 +268,8 @@ const passUpdateGate = Effect.fnUntraced(function* (
 });
 
 /**
- * Makes sure that there is a built draft, and gives the installed version that it would replace. An
- * entry whose files are gone is replaced like nothing.
+ * Fails if the draft was not built. Returns the index entry of the installed version that the draft
+ * replaces. An entry counts as not installed if its manifest is missing or damaged.
  */
 const preparePluginInstall = Effect.fnUntraced(function* (
   { root, metadata }: OpenWorkspace,
@@ -299,7 +304,9 @@ const preparePluginInstall = Effect.fnUntraced(function* (
   return { existing: isReal ? entry : undefined };
 });
 
-/** Writes the install policy's answer to the audit file, before anything is installed. */
+/**
+ * Fails if the install policy refuses the draft. Its decision is written to the audit file first.
+ */
 const authorizePluginInstall = Effect.fnUntraced(function* (
   root: string,
   pluginId: string,
@@ -335,7 +342,7 @@ const authorizePluginInstall = Effect.fnUntraced(function* (
   return { metadata, validation, actorType, artifactVersion, entrypointSha256 };
 });
 
-/** False when the registry holds no manifest, or one that is no JSON object. */
+/** Returns false if the installed plugin's manifest is missing or not a JSON object. */
 function isRegistryInstallReal(root: string, pluginId: string) {
   return readPluginTextFile(root, "registry", pluginId, "manifest.json").pipe(
     Effect.map(holdsJsonObject),

@@ -6,7 +6,7 @@ import { sampleManifest } from "./testing/sample-plugin.ts";
 
 type Draft<T> = { -readonly [K in keyof T]: Draft<T[K]> };
 
-/** A valid bundle that somebody changed afterwards. */
+/** Returns a valid bundle that was changed after its digests were computed. */
 function tampered(change: (bundle: Draft<OrgPluginBundleEnvelope>) => void): unknown {
   const bundle = structuredClone(sampleBundle()) as Draft<OrgPluginBundleEnvelope>;
   change(bundle);

@@ -1,6 +1,7 @@
 /**
- * Verifies a plugin version that came from another desktop of the organisation, offline and whole:
- * every file by size and digest, and that all parts speak of the same published, validated version.
+ * Verifies the bundle of a plugin version that the organisation has published from another desktop.
+ * Every file must have its stated size and digest, and all parts must describe the same published
+ * and validated version. Works offline.
  */
 import { isDeepStrictEqual } from "node:util";
 import { Schema } from "effect";
@@ -30,7 +31,7 @@ export class DcpOrgPluginBundleInvalidError extends Schema.TaggedError<DcpOrgPlu
 const REQUIRED_FILES = [ENTRYPOINT_PATH, "manifest.json", "plugin.json", REPORT_PATH];
 const MAX_BUNDLE_BYTES = 10_485_760;
 
-/** Gives the decoded envelope, or throws the first rule that it breaks. */
+/** Returns the decoded bundle, or throws an error that names the first broken rule. */
 export function verifyOrgPluginBundle(value: unknown): OrgPluginBundleEnvelope {
   const bundle = decodeEnvelope(value);
   const paths = bundle.files.map((file) => file.path).toSorted();
@@ -47,7 +48,7 @@ export function verifyOrgPluginBundle(value: unknown): OrgPluginBundleEnvelope {
   return bundle;
 }
 
-/** The content of a bundle's file, when its size and digest are right. */
+/** Returns the content of a file in a bundle. Throws if its size or digest is wrong. */
 export function bundleFileContent(file: OrgPluginBundleFile): Buffer {
   const content = Buffer.from(file.contentBase64, "base64");
   if (content.length !== file.sizeBytes) {

@@ -1,6 +1,6 @@
 /**
- * Installs versions that the organisation published, from verified bundles, as a new plugin, as an
- * update or as a rollback.
+ * Installs plugin versions that the organisation has published, after verifying their bundles. An
+ * installation can be a new plugin, an update or a rollback.
  */
 import { Effect } from "effect";
 import type { OrgPluginBundleEnvelope } from "../contract/org-plugin-bundle.ts";
@@ -40,7 +40,7 @@ import { checkPluginId } from "./plugin-id.ts";
 import { refusedWith } from "./refusals.ts";
 import { buildUpdatePreview, DcpPluginIdentityMismatchError } from "./update-preview.ts";
 
-/** Compares a bundle with the installed version, without replacing it. */
+/** Returns how a bundle differs from the installed version. Installs nothing. */
 export const previewOrgPluginUpdate = Effect.fnUntraced(function* (
   workspace: OpenWorkspace,
   received: OrgPluginBundleEnvelope,
@@ -187,7 +187,7 @@ const commitOrgPluginInstall = Effect.fnUntraced(function* (
   return installed;
 });
 
-/** A refused bundle leaves a line in the audit file. */
+/** Verifies a bundle. If it is invalid, the audit file gets an event. */
 function verifyOrgBundleForInstall(root: string, received: OrgPluginBundleEnvelope) {
   return Effect.try({
     try: () => verifyOrgPluginBundle(received),
@@ -195,7 +195,7 @@ function verifyOrgBundleForInstall(root: string, received: OrgPluginBundleEnvelo
   }).pipe(
     Effect.tapError((error) =>
       Effect.ignore(
-        // What was received need not even name a plugin; then there is nothing to write about.
+        // An invalid bundle can lack the plugin's id and version, which every event needs.
         Effect.flatMap(
           Effect.try(() => ({
             pluginId: received.manifest.pluginId,

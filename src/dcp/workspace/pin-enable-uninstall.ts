@@ -1,4 +1,4 @@
-/** Pins, switches and removes installed plugins. */
+/** Pins, enables, disables and uninstalls installed plugins. */
 import { Effect } from "effect";
 import { withCause } from "./error-text.ts";
 import { appendLifecycleEvent } from "./lifecycle/audit-file.ts";
@@ -17,7 +17,7 @@ import { nowIso } from "./now.ts";
 import { type OpenWorkspace, reloadMetadata } from "./open-workspace.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";
 
-/** A pinned plugin is neither updated nor rolled back, but can be switched off and removed. */
+/** A pinned plugin cannot be updated or rolled back, but it can be disabled and uninstalled. */
 export function setInstalledPluginPinned(
   workspace: OpenWorkspace,
   pluginId: string,
@@ -48,7 +48,9 @@ export function setInstalledPluginPinned(
   return withPluginLifecycleLock(root, pluginId, pin);
 }
 
-/** The sandbox refuses a plugin whose manifest says that it is disabled. */
+/**
+ * Also changes the manifest, because the sandbox refuses a plugin whose manifest says "disabled".
+ */
 export function setInstalledPluginEnabled(
   workspace: OpenWorkspace,
   pluginId: string,
@@ -91,7 +93,7 @@ export function setInstalledPluginEnabled(
   return withPluginLifecycleLock(root, pluginId, switchPlugin);
 }
 
-/** The draft, the history and the kept versions stay. */
+/** Keeps the plugin's draft, its history, and the versions that are stored for a rollback. */
 export function uninstallPlugin(workspace: OpenWorkspace, pluginId: string) {
   const prepare = Effect.fnUntraced(function* () {
     return {

@@ -19,7 +19,7 @@ import { tempFolder } from "./testing/temp-folder.ts";
 
 type Operation = (root: string, ...segments: string[]) => Effect.Effect<unknown, PluginPathFailure>;
 
-/** Every operation of the boundary on one path below a root. */
+/** The functions of `plugin-files.ts`, each applied to one path below a root. */
 const operations = {
   resolve: (root, ...segments) => resolveExistingPluginPath(root, ...segments),
   target: (root, ...segments) => resolvePluginTargetPath(root, ...segments),
@@ -34,7 +34,10 @@ const operations = {
     writePluginFileAtomically({ pluginRoot: root, relativeSegments: segments, data: "new" }),
 } satisfies Record<string, Operation>;
 
-/** A plugin folder, reached through a link, beside a folder that is none of its business. */
+/**
+ * Creates a plugin's folder that is reached through a symlink. In it are symlinks to a private
+ * folder beside it.
+ */
 const makeFolders = Effect.gen(function* () {
   const base = yield* tempFolder;
   const outside = join(base, "outside");

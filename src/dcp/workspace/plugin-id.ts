@@ -1,9 +1,9 @@
-/** The rule that makes a requested plugin id a single folder name. Every path of a plugin is built from it. */
+/** Turns a requested plugin id into a single folder name, which all paths of the plugin contain. */
 import { basename, normalize } from "node:path";
 import { Effect } from "effect";
 import { InvalidPluginIdError } from "./lifecycle/errors.ts";
 
-/** Keeps the last component of what looks like a path; throws when nothing usable is left. */
+/** If the id looks like a path, returns its last component. Throws if that is no folder name. */
 export function sanitizePluginId(requested: string): string {
   const name = basename(normalize(requested).replace(/^(?:\.\.(?:[/\\]|$))+/, ""));
   if (["", ".", ".."].includes(name) || /[/\\\0]/.test(name)) {
@@ -15,7 +15,7 @@ export function sanitizePluginId(requested: string): string {
   return name;
 }
 
-/** The same rule as a step of an operation. */
+/** Does the same as `sanitizePluginId`, as an effect. */
 export function checkPluginId(requested: string): Effect.Effect<string, InvalidPluginIdError> {
   return Effect.try({
     try: () => sanitizePluginId(requested),

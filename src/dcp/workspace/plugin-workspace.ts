@@ -1,7 +1,7 @@
 /**
- * A plugin workspace: a folder with drafts of connector plugins, their installed copies, the versions
- * that can be brought back, and an audit file. Several processes may have one open. An object of this
- * class serves one request; what it knows of the index is as old as its last operation.
+ * A plugin workspace is a folder with drafts of connector plugins, installed plugins, their earlier
+ * versions, and an audit file. Several processes can use it at the same time. An object of this
+ * class has its own copy of the index, which gets stale, so create a new object for each request.
  */
 import { join } from "node:path";
 import { Effect } from "effect";
@@ -45,7 +45,7 @@ export class DcpPluginWorkspace {
     this.#workspace = { root, metadata };
   }
 
-  /** Opens the workspace at a root, or lays out a new one there. */
+  /** Opens the workspace in the folder `root`, or creates a new one there. */
   static create(config: DcpWorkspaceConfig) {
     return Effect.map(
       openWorkspaceMetadata(config),
@@ -69,7 +69,7 @@ export class DcpPluginWorkspace {
     return [...this.workspaceMetadata.plugins.installed];
   }
 
-  /** Throws for an id that names no plugin, like `getRegistryPluginPath`. */
+  /** Throws if the id is no valid folder name. So does `getRegistryPluginPath`. */
   getDraftPluginPath(pluginId: string): string {
     return draftPath(this.root, sanitizePluginId(pluginId));
   }
@@ -78,14 +78,14 @@ export class DcpPluginWorkspace {
     return registryPath(this.root, sanitizePluginId(pluginId));
   }
 
-  /** The draft's folder, unless there is only an installed copy. */
+  /** Returns the draft's folder, or the installed plugin's if only that has a `plugin.json`. */
   getPluginPath(pluginId: string) {
     return Effect.map(this.#findFolder(pluginId), (folder) => join(this.root, ...folder));
   }
 
   readonly #findFolder = this.#onPlugin(({ root }, id) => findPluginFolder(root, id));
 
-  /** The manifest may be the raw content of a draft's file. */
+  /** Accepts a manifest that was not decoded yet, such as the content of a draft's file. */
   readonly createDraftPlugin = this.#onPlugin(createDraftPlugin);
   readonly updatePluginMetadata = this.#onPlugin(updatePluginMetadata);
   readonly deletePlugin = this.#onPlugin(deletePlugin);
@@ -97,7 +97,7 @@ export class DcpPluginWorkspace {
     );
   }
 
-  /** Of an installed plugin whose draft is not listed, the installed manifest. */
+  /** Reads the manifest in the folder that `getPluginPath` returns. */
   readPluginManifest(pluginId: string) {
     return Effect.flatMap(this.#findFolder(pluginId), (folder) =>
       readPluginManifest(this.root, folder),
@@ -123,11 +123,11 @@ export class DcpPluginWorkspace {
 
   readonly setInstalledPluginPinned = this.#onPlugin(setInstalledPluginPinned);
   readonly setInstalledPluginEnabled = this.#onPlugin(setInstalledPluginEnabled);
-  /** Goes back to the given version, or to the last one before the present. */
+  /** Goes back to the given version, or to the newest other version that was installed here. */
   readonly rollbackOrgPlugin = this.#onPlugin(rollbackOrgPlugin);
   readonly uninstallPlugin = this.#onPlugin(uninstallPlugin);
 
-  /** An operation that is refused for an id which names no plugin. */
+  /** Turns an operation into a method, which fails if the plugin's id is no valid folder name. */
   #onPlugin<Rest extends unknown[], A, E, R>(
     operation: (workspace: OpenWorkspace, id: string, ...rest: Rest) => Effect.Effect<A, E, R>,
   ) {
@@ -135,7 +135,7 @@ export class DcpPluginWorkspace {
       Effect.flatMap(checkPluginId(pluginId), (id) => operation(this.#workspace, id, ...rest));
   }
 
-  /** What an agent is told about the workspace, and about one plugin in particular. */
+  /** Returns what an agent needs to know about the workspace, and about the given plugin. */
   getAgentContext(pluginId?: string) {
     const { drafts, installed } = this.workspaceMetadata.plugins;
     const context: DcpAgentContext = {

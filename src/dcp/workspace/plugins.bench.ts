@@ -1,4 +1,4 @@
-/** How long an author waits for a plugin: its build, its validation and its start in the sandbox. */
+/** Measures how long a plugin takes to build, to validate and to load into an isolate. */
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -12,7 +12,7 @@ import { validatePluginDirectory } from "./validation/validate-plugin.ts";
 const pluginPath = await mkdtemp(join(tmpdir(), "kelto-bench-"));
 await Effect.runPromise(
   writeSamplePlugin(pluginPath, {
-    // The schema library is most of what a plugin weighs.
+    // Most of a plugin's size is the schema library.
     "src/index.ts": `import { Schema } from "effect";
       export { default as manifest } from "../manifest.json";
       export const connectors = [Schema.decodeUnknownSync(Schema.String)("ready")];`,
@@ -29,7 +29,7 @@ await measure("load it in a fresh isolate", 100, () =>
 );
 await rm(pluginPath, { recursive: true });
 
-/** Prints the middle one of five runs. */
+/** Prints the median time of five runs. */
 async function measure(name: string, aimMs: number, run: () => unknown): Promise<void> {
   const times: number[] = [];
   for (let round = 0; round < 5; round++) {

@@ -1,7 +1,10 @@
-/** Plain functions that refuse by throwing, as effects. */
+/** Turns functions that throw into effects that fail. */
 import { Effect } from "effect";
 
-/** Only the named errors become failures. Whatever else is thrown is a programming fault, and stays one. */
+/**
+ * Only errors of the classes in `refusals` become failures. Any other error is a bug, and is
+ * thrown.
+ */
 export function refusedWith<A, Classes extends readonly (new (...values: never) => unknown)[]>(
   decide: () => A,
   ...refusals: Classes

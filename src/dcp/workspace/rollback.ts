@@ -1,4 +1,4 @@
-/** Brings back a version of an installed plugin that was kept on this machine. */
+/** Replaces an installed plugin by another version of it that is stored on this machine. */
 import { Effect } from "effect";
 import type {
   DcpVersionHistory,
@@ -33,7 +33,7 @@ import { writePluginFileAtomically } from "./plugin-files.ts";
 import { REPORT, ENTRYPOINT } from "./plugin-layout.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";
 
-/** Goes back to a version that was kept here: the requested one, or the last one before this. */
+/** Goes back to the requested version, or to the newest other version that was installed here. */
 export const rollbackOrgPlugin = Effect.fnUntraced(function* (
   workspace: OpenWorkspace,
   pluginId: string,
@@ -99,7 +99,10 @@ export const rollbackOrgPlugin = Effect.fnUntraced(function* (
   return yield* withPluginLifecycleLock(root, pluginId, restore);
 });
 
-/** Replaces the whole registry folder by what the snapshot holds. The caller has the lock. */
+/**
+ * Replaces the installed plugin's folder by the files of the snapshot. The caller must hold the
+ * plugin's lock.
+ */
 const restoreLocalPluginSnapshot = Effect.fnUntraced(function* (
   workspace: OpenWorkspace,
   snapshot: DcpLocalPluginSnapshot,

@@ -1,7 +1,8 @@
 /**
- * Tells what an update would change, before anything is replaced: sources and schemas, rights that
- * grow, and whether it is blocked. The preview's token stands for all that was compared; an update
- * must present it again, and so proves that nothing has changed since somebody looked.
+ * Finds out what an update would change before it is installed: sources, schemas and permissions,
+ * and whether the update is blocked. The preview's token is a digest of everything that was
+ * compared. An update must bring this token, which proves that nothing has changed since the
+ * preview.
  */
 import { Schema } from "effect";
 import { sha256Hex } from "../../base/hashing.ts";
@@ -24,9 +25,9 @@ export class DcpPluginIdentityMismatchError extends Schema.TaggedError<DcpPlugin
 ) {}
 
 interface Versions {
-  /** The installed manifest. */
+  /** The manifest of the installed version. */
   readonly from: DcpPluginManifest;
-  /** The candidate's manifest. */
+  /** The manifest of the new version. */
   readonly to: DcpPluginManifest;
   readonly comparedAt: string;
 }
@@ -39,7 +40,7 @@ export interface UpdatePreviewInput extends Versions {
   readonly provenanceVerified: boolean;
 }
 
-/** Throws when the two manifests belong to different plugins. */
+/** Throws if the two manifests belong to different plugins. */
 export function buildUpdatePreview(input: UpdatePreviewInput): DcpUpdatePreview {
   const { from, to, validation, comparedAt, candidateSha256, provenanceVerified } = input;
   const { pluginId } = from;
@@ -91,7 +92,7 @@ export function buildUpdatePreview(input: UpdatePreviewInput): DcpUpdatePreview 
   };
 }
 
-/** Removed sources and changed inputs or schemas break what uses them; all else does not. */
+/** Only two kinds of changes count as breaking: removed sources, and changed inputs or schemas. */
 export function diffPluginSchemas({ from, to, comparedAt }: Versions): DcpSchemaDiff {
   const before = new Map(from.sources.map((source) => [source.sourceKey, source]));
   const after = new Map(to.sources.map((source) => [source.sourceKey, source]));
@@ -134,7 +135,10 @@ export function diffPluginSchemas({ from, to, comparedAt }: Versions): DcpSchema
   };
 }
 
-/** The declared permissions themselves are not compared: the install ceiling judges the candidate's. */
+/**
+ * Compares trust, hosts and secrets. Does not compare `trust.permissions`, because the install
+ * policy checks these in the new version.
+ */
 export function diffPluginPermissions({ from, to, comparedAt }: Versions): DcpPermissionDiff {
   const tiers = { from: from.trust.tier, to: to.trust.tier };
   const sandbox = { from: from.trust.sandboxRequired, to: to.trust.sandboxRequired };

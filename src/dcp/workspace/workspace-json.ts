@@ -1,4 +1,7 @@
-/** The JSON files of a workspace: two-space indentation, one line feed at the end, replaced whole. */
+/**
+ * Reads and writes the JSON files of a workspace. They are indented by two spaces, and always
+ * replaced as a whole.
+ */
 import { Effect, Schema } from "effect";
 import { hasErrorCode } from "../../base/error-cause.ts";
 import { sha256Hex } from "../../base/hashing.ts";
@@ -11,7 +14,7 @@ export function writeWorkspaceJson(root: string, segments: readonly string[], va
   return writePluginFileAtomically({ pluginRoot: root, relativeSegments: segments, data });
 }
 
-/** How the failures of a record's file begin; the cause follows. */
+/** How the error messages about a record's file begin. The cause follows. */
 export interface RecordFailureTexts {
   readonly read: string;
   readonly parse: string;
@@ -30,7 +33,7 @@ export function readWorkspaceRecord<A, I>(
   );
 }
 
-/** A missing file is no failure here. */
+/** Returns undefined if the file is missing. */
 export function readOptionalWorkspaceRecord<A, I>(
   record: Schema.Schema<A, I>,
   root: string,

@@ -26,7 +26,7 @@ export async function findCsvEncoding(path: string): Promise<string> {
     // The file itself may contain replacement characters, from a program that damaged its text.
     // These are valid UTF-8.
     damaged -= `${before ?? ""}${bytes}`.split(WRITTEN_REPLACEMENT).length - 1;
-    before = bytes.slice(-2).replace(/.*[\0-\x7F]/s, ""); // start of a letter cut between pieces
+    before = bytes.slice(-2).replace(/.*[\0-\x7F]/s, ""); // a letter can be cut between two pieces
   }
   return damaged > intact ? "windows-1252" : "utf-8";
 }

@@ -30,7 +30,8 @@ export async function copyPickedFileToUserData(
   const { displayName } = await statPickedFile(file);
   const extension = extname(displayName) || target.fallbackExtension;
   const name = `${makeStorageId()}${extension}`;
-  // Agents write into the folder of the files that are attached to their chats.
+  // Agents can write into the folder of attached files. So the copy is written by `copyLinkFree`,
+  // which needs a real path.
   const realCopy = join(realPath(target.folder) ?? target.folder, name);
   await copyLinkFree(file.sourcePath, realCopy);
   // The size of the copy, because the picked file can have grown meanwhile.

@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, maxRetries: 20 }));
 
-/** Zips files that hold their own names. */
+/** Creates a zip archive of files that contain a query with their own name. */
 function zipFiles(names: readonly string[], ...options: string[]): string {
   const content = join(folder, "content");
   for (const name of names) {
@@ -66,7 +66,7 @@ describe("importSqlHistoryZip", () => {
 
   it("skips entries that lead out of their folder", async () => {
     const sourcePath = zipFiles(["ab/x.sql", "y.sql"]);
-    // `zip` does not write such names.
+    // Writes the unsafe names into the archive itself, because `zip` would not create them.
     const zip = readFileSync(sourcePath, "latin1");
     writeFileSync(sourcePath, zip.replaceAll("ab/", "../").replaceAll("y.sql", "/.sql"), "latin1");
     const { queryCount } = await importSqlHistoryZip({ sourcePath }, userData());
@@ -76,7 +76,7 @@ describe("importSqlHistoryZip", () => {
   it("gives each entry its own file, also with names from Windows and names that repeat", async () => {
     const names = ["M1hler.sql", "M2hler.sql", "x1.sql", "x2.sql"];
     const sourcePath = zipFiles(names);
-    // Not in the files themselves, where a quote stands before it.
+    // Renames only the archive's entries. In the files' text, a quote precedes the name.
     const renamed = readFileSync(sourcePath, "latin1")
       .replaceAll(/(?<!')M1hler/g, "M\x81hler")
       .replaceAll(/(?<!')M2hler/g, "M\x84hler")

@@ -22,7 +22,7 @@ export interface ZipEntry {
   readonly readText: () => Promise<string>;
 }
 
-/** `path` is a real path. */
+/** `path` must be a real path. */
 export async function listZipEntries(path: string): Promise<ZipEntry[]> {
   await using file = await openLinkFree(path);
   const archive = await file.readFile();

@@ -1,4 +1,6 @@
-/** The window's requests to pack a folder that the user picked, and to send such an archive away. */
+/**
+ * Handles the page's requests to pack a folder that the user has picked, and to upload the archive.
+ */
 import { existsSync, statSync } from "node:fs";
 import { rm, rmdir } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
@@ -22,7 +24,10 @@ export class RepoArchiveFolderPathError extends Schema.TaggedError<RepoArchiveFo
 ) {}
 
 export function registerRepoArchiveChannels(channels: PageChannels, picked: PickedFolders): void {
-  /** Made in this run and not sent yet. Only these may be sent. */
+  /**
+   * Archives that were created since the application started, and are not uploaded yet. The page
+   * can upload no other file.
+   */
   const createdRepoArchivePaths = new Set<string>();
 
   handleRequest(
@@ -58,7 +63,7 @@ export function registerRepoArchiveChannels(channels: PageChannels, picked: Pick
     const error = await uploadArchive(path, presignedUrl);
     if (error !== undefined) return error;
     createdRepoArchivePaths.delete(path);
-    await removeArchive(path).catch(() => {}); // the system empties its temporary folder in time
+    await removeArchive(path).catch(() => {}); // the system deletes old temporary files
     return undefined;
   };
   handleRequest(

@@ -1,4 +1,4 @@
-/** How long the main process stands still while it lists a large source folder. */
+/** Measures how long listing a large source folder blocks the main process. */
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

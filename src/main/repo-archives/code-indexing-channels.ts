@@ -1,4 +1,4 @@
-/** The window's marks of the runs that index a source folder. */
+/** Handles the page's requests to read and change the status of runs that index a source folder. */
 import {
   CodeIndexingRunGetInputSchema,
   CodeIndexingRunMarkInputSchema,

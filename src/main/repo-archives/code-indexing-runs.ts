@@ -1,6 +1,7 @@
 /**
- * The runs that index a source folder in the product's cloud, as the page marks them, the latest mark
- * first. Each change is one step from reading to writing, so that none is lost.
+ * Stores the status of runs that index a source folder in the product's cloud, as the page reports
+ * it. The run that has changed last comes first. Each change reads and writes the file
+ * synchronously, so that no other change is lost.
  */
 import { join } from "node:path";
 import { Schema } from "effect";
@@ -17,7 +18,7 @@ export function getCodeIndexingRun(userData: string, runKey: string): CodeIndexi
   return readCodeIndexingRuns(userData).find((run) => run.runKey === runKey) ?? null;
 }
 
-/** An agent or flow that the mark does not name stays as it was. */
+/** Keeps the agent and the flow that are stored for the run, unless the page names others. */
 export function markCodeIndexingRun(
   userData: string,
   status: CodeIndexingRun["status"],
@@ -46,7 +47,7 @@ export function clearCodeIndexingRun(userData: string, runKey: string): void {
 const registryFile = (userData: string) => join(userData, "code-indexing-runs.json");
 const isCodeIndexingRunEntry = Schema.is(CodeIndexingRunSchema);
 
-/** Entries that are none are left out. A file that cannot be read counts as empty. */
+/** Leaves out invalid entries. Returns an empty list if the file cannot be read. */
 function readCodeIndexingRuns(userData: string): CodeIndexingRun[] {
   const path = registryFile(userData);
   try {

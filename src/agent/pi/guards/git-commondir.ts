@@ -8,18 +8,18 @@ import { chmodSync, lstatSync, statSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
 import { holdFolder } from "../../../base/link-free-files.ts";
 
-/** Takes real paths. */
+/** All paths in `gitDirs` must be real paths. */
 export function removePlantedCommondirs(gitDirs: readonly string[]): void {
   for (const gitDir of gitDirs) {
     try {
-      // Through a symlink, this could delete the file that a worktree needs.
+      // Refuses a symlink, through which the file that a worktree needs could be deleted.
       using folder = holdFolder(gitDir);
       const file = join(folder.path, "commondir");
       if (!lstatSync(file, { throwIfNoEntry: false })) continue;
-      chmodSync(folder.path, statSync(folder.path).mode | 0o700); // it can be read-only
+      chmodSync(folder.path, statSync(folder.path).mode | 0o700); // the folder can be read-only
       unlinkSync(file);
     } catch {
-      // No repository, or nothing that git could read.
+      // There is no repository, or no file that git could read.
     }
   }
 }

@@ -1,6 +1,7 @@
 /**
- * What identifies a build: digests of the manifest, the sources and the built module, and the record
- * of them that every build leaves. Validation and installation compare the two.
+ * Identifies a build by digests of the manifest, the sources and the built module. Every build
+ * stores them in a record. Validation and installation compare this record with the files, to find
+ * out whether these have changed since.
  */
 import { createHash } from "node:crypto";
 import { Effect, Schema } from "effect";
@@ -30,7 +31,7 @@ export const BuildArtifactRecord = Schema.Struct({
 }).annotations({ identifier: "BuildArtifactRecord" });
 export type BuildArtifactRecord = typeof BuildArtifactRecord.Type;
 
-/** The manifest that a build starts from. */
+/** Reads the manifest that the plugin's author has written. */
 export function readSourceManifest(pluginPath: string) {
   return Effect.flatMap(
     readPluginTextFile(pluginPath, "manifest.json"),
@@ -45,10 +46,10 @@ export function readBuildArtifactRecord(pluginPath: string) {
   );
 }
 
-/** Describes the directory as it is now. Without a built module there is nothing to describe. */
+/** Computes the digests of the files as they are now. Fails if there is no built module. */
 export const computeArtifactDigests = Effect.fn("dcp.computeArtifactDigests")(function* (
   pluginPath: string,
-  /** From whoever has read all sources already. */
+  /** Set if the caller has already read all sources. */
   knownSourceSha256?: string,
 ) {
   const manifestSha256 = yield* hashWorkspaceFile(pluginPath, "manifest.json");
@@ -58,7 +59,9 @@ export const computeArtifactDigests = Effect.fn("dcp.computeArtifactDigests")(fu
   return { manifestSha256, sourceSha256, entrypointSha256, artifactVersion };
 });
 
-/** Shows each source and each recording once, and gives the digest of their names and content. */
+/**
+ * Calls `look` for each source and each recording. Returns a digest of their names and contents.
+ */
 export const readPluginSources = Effect.fnUntraced(function* (
   pluginPath: string,
   look?: (path: string, text: string) => void,

@@ -16,10 +16,10 @@ import { resolveBundlerExecutable } from "./build-tools.ts";
 import { EmbeddedAssets } from "./embedded-assets.ts";
 import { DcpPluginBuildError } from "./errors.ts";
 
-/** Not in one piece, or the test runner takes the sources below for a source map of this file. */
+/** Written in two parts, because the test runner would look for a source map of this test. */
 const SOURCE_MAP = ["source", "MappingURL"].join("");
 
-/** A ZIP file in which lies a `private.txt`. */
+/** A ZIP file that contains `private.txt`. */
 const ARCHIVE =
   "UEsDBAoAAAAAAAAAIVxeOcSeCAAAAAgAAAALAAAAcHJpdmF0ZS50eHRwaW4gMTIzNFBLAQIeAwoAAAAAAAAAIVxeOcSeCAAAAAgAAAALAAAAAAAAAAAAAACkgQAAAABwcml2YXRlLnR4dFBLBQYAAAAAAQABADkAAAAxAAAAAAA=";
 
@@ -389,7 +389,7 @@ describe("buildPluginArtifact", () => {
 });
 
 describe("the bundler's program", () => {
-  /** Gives the plugin's path after making a program of this text the bundler. */
+  /** Uses the script `program` as the bundler. Returns the path of a sample plugin. */
   const withBundler = Effect.fnUntraced(function* (program: string, mode: number) {
     const folder = yield* tempFolder;
     yield* writeFiles(folder, { bundler: program });
@@ -435,7 +435,7 @@ describe("the bundler's program", () => {
   it.scopedLive("writes below the home folder, where nothing stays, and not into the plugin", () =>
     Effect.gen(function* () {
       const installed = yield* resolveBundlerExecutable;
-      // Looks around at the moment between the bundler's end and the check.
+      // Searches for the private text when the bundler has ended and its output is not checked yet.
       const pluginPath = yield* withBundler(
         `#!/bin/sh\n"${installed}" "$@" && cd "$(dirname "$0")" && grep -rl "pin 1234" . > seen`,
         0o755,

@@ -1,4 +1,4 @@
-/** Turns a plugin's folder of sources into one self-contained module and records what it was built from. */
+/** Builds a plugin's sources into one self-contained module, and records what it was built from. */
 import { join, relative } from "node:path";
 import { Effect } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
@@ -27,7 +27,7 @@ import {
   DcpPluginEntrypointNotFoundError,
 } from "./errors.ts";
 
-/** In the order in which they are looked for. */
+/** The names that a plugin's source entrypoint can have. The first one that exists is used. */
 export const SOURCE_ENTRYPOINTS = ["index.ts", "index.mts", "index.js", "index.mjs"] as const;
 
 export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function* (options: {
@@ -39,9 +39,9 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   const outputFile = yield* resolvePluginTargetPath(root, ...ENTRYPOINT);
   const metafile = yield* resolvePluginTargetPath(root, ...METAFILE);
   const artifactMetadata = yield* resolvePluginTargetPath(root, ...BUILD_RECORD);
-  // A new build voids the last validation, also when the build then fails.
+  // The last validation does not apply to a new build, even if that fails.
   yield* removePluginPath(root, ...REPORT);
-  // Links among the old output are refused, and nothing of it stays.
+  // Fails if there is a symlink among the old output. Otherwise all of that is deleted.
   yield* listPluginFiles(root, BUILD_OUTPUT, { optional: true });
   yield* removePluginPath(root, ...BUILD_OUTPUT);
   yield* removePluginPath(root, ...METAFILE);
@@ -74,7 +74,10 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   };
 });
 
-/** The record is of what the bundler read, whatever the draft's author writes meanwhile. */
+/**
+ * Builds a copy of the draft, because its author can change the draft during the build. So the
+ * record describes exactly what the bundler has read.
+ */
 const bundleDraft = Effect.fnUntraced(function* (draft: string, entryPoint: string) {
   const copy = yield* copyDraftForBuild(draft);
   const warnings = yield* runPluginBundler({
@@ -97,7 +100,10 @@ const bundleDraft = Effect.fnUntraced(function* (draft: string, entryPoint: stri
   return { record, warnings };
 }, Effect.scoped);
 
-/** Only a missing candidate makes room for the next one; a link, for instance, ends the search. */
+/**
+ * Returns the path of the plugin's source entrypoint. Fails if the first one that exists is a
+ * symlink.
+ */
 export const resolveBuildEntrypoint = Effect.fnUntraced(function* (root: string) {
   for (const name of SOURCE_ENTRYPOINTS) {
     const path = yield* findPluginPath(root, "src", name);

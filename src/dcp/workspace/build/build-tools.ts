@@ -18,7 +18,7 @@ const ASSET_FOLDERS = [
   "/opt/kelto-dcp-build-assets",
 ];
 
-/** Gives the first path, which does not exist, when the asset is in neither folder. */
+/** Returns a path that does not exist if no folder has the asset. */
 export function buildAssetPath(name: string): string {
   const paths = ASSET_FOLDERS.map((folder) => join(folder, name));
   return paths.find((path) => existsSync(path)) ?? paths[0]!;
@@ -72,8 +72,8 @@ function findBundler(): string {
 }
 
 /**
- * The native program lies in a package of its own for each system. The main package holds it only
- * after its install script ran, and until then a script that needs `node` on the PATH.
+ * For each platform, a package of its own contains the native program. The main package contains a
+ * script that needs `node` on the PATH, until its installation replaces that by the native program.
  */
 function installedBundler(): string | undefined {
   const platformPackage = `@esbuild/${process.platform}-${process.arch}`;

@@ -1,4 +1,7 @@
-/** What the bundler leaves in the copy of a draft, on its way into the draft itself. */
+/**
+ * Removes private text and the copy's paths from the bundler's output, and then stores it in the
+ * draft.
+ */
 import { realpathSync } from "node:fs";
 import { readdir, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
@@ -24,7 +27,7 @@ const SourceMap = Schema.parseJson(
   }),
 );
 
-/** Afterwards the files read as if the bundler had worked in the draft. */
+/** Changes source maps and metafile as if the bundler had read the draft, and not its copy. */
 export const nameDraftInOutput = Effect.fnUntraced(function* (
   copy: DraftCopy,
   isOwnFile: IsOwnFile,
@@ -36,8 +39,8 @@ export const nameDraftInOutput = Effect.fnUntraced(function* (
       readPluginTextFile(output, name),
       Schema.decodeUnknown(SourceMap),
     );
-    // A source may name any file of the user as its source map, and the bundler takes over what
-    // that holds. So texts and names go, and of the paths only those of the plugin's files stay.
+    // A source can name any file of the user as its source map, and the bundler copies from there.
+    // So texts and names are removed, and only the paths of the plugin's own files stay.
     const sources = map.sources.map((source) => sourceInDraft(copy, source, isOwnFile));
     const shown = JSON.stringify({ ...map, sources, names: map.names.map(() => "") });
     yield* callFileSystem(() => writeFile(join(output, name), shown));
@@ -52,7 +55,9 @@ export const nameDraftInOutput = Effect.fnUntraced(function* (
   yield* callFileSystem(() => writeFile(join(copy.folder, ...METAFILE), shown));
 });
 
-/** A source is a URL, relative to its map. Null stands for one that is not known. */
+/**
+ * `source` is a URL relative to its source map. Returns null if it is no file of the plugin's own.
+ */
 function sourceInDraft(copy: DraftCopy, source: string, isOwnFile: IsOwnFile): string | null {
   const urlPathOf = (path: string) => pathToFileURL(path).pathname;
   try {
@@ -64,7 +69,7 @@ function sourceInDraft(copy: DraftCopy, source: string, isOwnFile: IsOwnFile): s
       urlPathOf(pathInDraft(copy, path)),
     );
   } catch {
-    return null; // no file has that name
+    return null; // there is no such file
   }
 }
 

@@ -1,7 +1,7 @@
 /**
- * Runs the bundler's program on the copy of a draft. It reads packages where they lie, and there the
- * draft's author may write too: for a moment, a link to any file of the user can stand in a package's
- * place. So the program runs again until the packages stayed as they were during a whole run.
+ * Runs the bundler's program on the copy of a draft. The program reads installed packages in place,
+ * and the draft's author can write there too. For a moment, a symlink to any file of the user can
+ * replace a package. So the program runs again until no package has changed during a whole run.
  */
 import { execFile } from "node:child_process";
 import { lstat } from "node:fs/promises";
@@ -17,15 +17,15 @@ import { DcpPluginBuildError, DcpPluginBuildToolUnavailableError } from "./error
 
 const MAX_RUNS = 10;
 
-/** The part of the bundler's own record that names all files it read. */
+/** The part of the bundler's metafile that lists all files that it has read. */
 const Metafile = Schema.parseJson(
   Schema.Struct({ inputs: Schema.Record({ key: Schema.String, value: Schema.Unknown }) }),
 );
 
-/** A line that names the file which the lines below it quote. */
+/** Matches a line that names a file in the bundler's messages. The lines below quote that file. */
 export const QUOTED_PLACE = /^ {4}(?! *\d* *[│╵])(.+?)(?::\d+:\d+:)?$/gm;
 
-/** The messages are as the bundler wrote them, and may quote any file of the user. */
+/** Returns the bundler's messages unchanged. They can quote any file of the user. */
 export const runBundlerProgram = Effect.fnUntraced(function* (
   executable: string,
   copy: DraftCopy,
@@ -55,7 +55,7 @@ export const runBundlerProgram = Effect.fnUntraced(function* (
   });
 });
 
-/** Has no time limit, but ends with the caller. */
+/** Has no time limit, but stops the program if the caller is interrupted. */
 function runOnce(executable: string, folder: string, args: readonly string[]) {
   const modules = [process.cwd(), dirname(process.cwd())].map((path) => join(path, "node_modules"));
   return Effect.tryPromise({
@@ -87,7 +87,10 @@ interface ProgramFailure {
   readonly stderr?: string;
 }
 
-/** When each package's file, and each folder on the way to it, changed last, as far as the author may write. */
+/**
+ * Returns when each file of a package, and each folder above it, has last changed. Leaves out files
+ * outside the workspace, where the draft's author cannot write.
+ */
 async function lastChanges({ draft, folder }: DraftCopy, names: readonly string[]) {
   const workspace = dirname(dirname(draft));
   const paths = new Set<string>();

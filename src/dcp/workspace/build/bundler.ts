@@ -1,4 +1,4 @@
-/** Turns a draft into one module with the bundler, an outside program. */
+/** Turns the copy of a draft into one module, with the program esbuild. */
 import { join } from "node:path";
 import { Effect } from "effect";
 import { ENTRYPOINT, METAFILE } from "../plugin-layout.ts";
@@ -10,10 +10,10 @@ import { DcpPluginBuildError } from "./errors.ts";
 import { findImportableModules } from "./importable-modules.ts";
 import { findOwnFiles, foreignInputs, presentMessages } from "./own-files.ts";
 
-/** Works on the copy, and leaves its output there. Gives the lines of the bundler's warnings. */
+/** Writes the module into the copy. Returns the lines of the bundler's warnings. */
 export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (options: {
   readonly copy: DraftCopy;
-  /** Below the copy. */
+  /** The path of the plugin's source entrypoint in the copy. */
   readonly entryPoint: string;
 }) {
   const { copy, entryPoint } = options;
@@ -37,7 +37,7 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
   ]);
   const shown = presentMessages(messages, copy, isOwnFile);
   if (hasFailed) return yield* new DcpPluginBuildError({ message: shown, cause: undefined });
-  // The bundler follows an import of any JSON or text file of the user, and through links too.
+  // The bundler reads any JSON or text file that a source imports, even through a symlink.
   const foreign = foreignInputs(inputs, copy, isOwnFile);
   if (foreign.length > 0) {
     return yield* new DcpPluginBuildError({

@@ -1,6 +1,7 @@
 /**
- * Build assets inside the application's own executable. The bundler is a program and needs files, so
- * each asset is copied once to a cache that is keyed by its content.
+ * Provides build assets that are embedded in the application's own executable. The bundler needs
+ * real files, so each asset is copied once into a cache, in a folder that is named after its
+ * digest.
  */
 import { chmod, mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -20,13 +21,13 @@ export interface AssetReader {
   readonly read: (name: string) => Uint8Array;
 }
 
-/** Reads an embedded asset by its name. Undefined when the application is no single executable. */
+/** Reads embedded assets by name. Undefined if the application is not one single executable. */
 export class EmbeddedAssets extends Context.Reference<EmbeddedAssets>()("dcp/EmbeddedAssets", {
   defaultValue: (): AssetReader | undefined =>
     isSea() ? { read: (name) => new Uint8Array(getRawAsset(name)) } : undefined,
 }) {}
 
-/** Gives the path of the cached copy, written anew when it is missing or damaged. */
+/** Returns the path of the asset's copy. Writes the copy if it is missing or damaged. */
 export const realizeEmbeddedBuildAsset = Effect.fn("dcp.realizeEmbeddedBuildAsset")(function* (
   assets: AssetReader,
   asset: { readonly assetName: string; readonly fileName: string; readonly mode: number },

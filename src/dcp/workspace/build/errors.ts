@@ -1,4 +1,4 @@
-/** What a build can fail with, besides the failures of its files. */
+/** The errors of a build, except those of reading and writing the plugin's files. */
 import { Schema } from "effect";
 
 export class DcpPluginEntrypointNotFoundError extends Schema.TaggedError<DcpPluginEntrypointNotFoundError>()(
@@ -11,7 +11,7 @@ export class DcpPluginBuildError extends Schema.TaggedError<DcpPluginBuildError>
   { message: Schema.String, cause: Schema.Defect },
 ) {}
 
-/** The bundler itself is missing or does not run; the plugin may be fine. */
+/** The bundler is missing or cannot be started. This is no fault of the plugin. */
 export class DcpPluginBuildToolUnavailableError extends Schema.TaggedError<DcpPluginBuildToolUnavailableError>()(
   "DcpPluginBuildToolUnavailableError",
   {

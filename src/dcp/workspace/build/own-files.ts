@@ -1,6 +1,7 @@
 /**
- * The bundler reads any file of the user that the plugin points to. Here it is judged whose files those
- * are, so that the text of others' files gets neither into the output nor into a message.
+ * Tells the plugin's own files from all others. The bundler reads any file of the user that the
+ * plugin points to, and the text of private files must get neither into the output nor into a
+ * message.
  */
 import { existsSync, realpathSync } from "node:fs";
 import { realpath } from "node:fs/promises";
@@ -14,7 +15,10 @@ import type { ImportableModule } from "./importable-modules.ts";
 
 export type IsOwnFile = (realPath: string) => boolean;
 
-/** The files of the draft's copy, of the toolkit and of installed packages. */
+/**
+ * Returns a function that accepts files of the draft's copy, of installed packages, and of the
+ * modules that plugins can import.
+ */
 export const findOwnFiles = Effect.fnUntraced(function* (
   copy: DraftCopy,
   modules: readonly ImportableModule[],
@@ -30,8 +34,9 @@ export const findOwnFiles = Effect.fnUntraced(function* (
 });
 
 /**
- * The bundler quotes the lines that it complains about, and it reads more than imports: settings that
- * a `tsconfig.json` extends, for instance. A message about somebody else's file only names the file.
+ * Returns the bundler's messages without quotes from files that are not the plugin's own. Such
+ * files are only named. The bundler reads and quotes more than imports, such as settings that a
+ * `tsconfig.json` extends.
  */
 export function presentMessages(text: string, copy: DraftCopy, isOwnFile: IsOwnFile): string {
   let kept = "";
@@ -45,13 +50,16 @@ export function presentMessages(text: string, copy: DraftCopy, isOwnFile: IsOwnF
       : message.replace(QUOTED_PLACE, (line, name: string) =>
           line.replace(name, () => nameInDraft(copy, name)),
         );
-    // An import's ending may hold line breaks, and so pass the rest of this message off as another one.
+    // The ending of an import can contain line breaks, so what follows can be part of this message.
     if (foreign && /[?#]/.test(foreign.name)) break;
   }
   return kept.replaceAll(copy.folder, copy.draft);
 }
 
-/** Behind such a name, package managers hide a way up to any other folder, which the bundler follows. */
+/**
+ * Names with a special meaning in paths of the package manager Yarn. The bundler supports them, and
+ * so a path with such a name can lead to any other folder.
+ */
 const VIRTUAL_FOLDERS = ["__virtual__", "$$virtual"];
 
 function foreignFileOf(name: string, copy: string, isOwnFile: IsOwnFile): string | undefined {
@@ -62,7 +70,9 @@ function foreignFileOf(name: string, copy: string, isOwnFile: IsOwnFile): string
     .find((path) => !isOwnFile(path));
 }
 
-/** A message can also be about a text without a file. */
+/**
+ * Returns the path itself if it does not exist, since some messages are about text without a file.
+ */
 function realPathOf(path: string): string {
   try {
     return realpathSync(path);
@@ -71,13 +81,14 @@ function realPathOf(path: string): string {
   }
 }
 
-/** Files whose text the bundler took in though they are not the plugin's, and what is no file at all. */
+/** Returns the inputs that are not the plugin's own files, and those that are no files at all. */
 export function foreignInputs(
   inputs: readonly string[],
   copy: DraftCopy,
   isOwnFile: IsOwnFile,
 ): string[] {
-  // Some lie in an archive. A data URL is no file either, but holds its own text.
+  // Files inside a ZIP archive do not exist on disk, and are refused. A data URL is accepted,
+  // because it contains its own text.
   const isThere = (input: string) =>
     input.startsWith("<data:") || pathsMeantBy(input, copy.folder).some((path) => existsSync(path));
   return inputs

@@ -1,4 +1,4 @@
-/** The audit file of a workspace: one line for each event, only ever appended to. */
+/** Appends events to the audit file of a workspace, one line for each. */
 import { constants } from "node:fs";
 import { appendFile, mkdir } from "node:fs/promises";
 import { Effect, Schema } from "effect";
@@ -25,7 +25,10 @@ export const appendDcpAuditEvent = Effect.fn("dcp.appendAuditEvent")(function* (
   );
 });
 
-/** An event of a plugin's lifecycle on this machine. The user is the actor unless it says otherwise. */
+/**
+ * Appends an event of a plugin on this machine. Unless the event says otherwise, the user caused
+ * it.
+ */
 export function appendLifecycleEvent(
   root: string,
   event: Omit<DcpAuditEvent, "orgId" | "actorType" | "occurredAt"> &
@@ -36,7 +39,7 @@ export function appendLifecycleEvent(
   );
 }
 
-/** Somebody was told what an update would change. */
+/** Records that a preview of an update was created. */
 export function appendPreviewEvent(root: string, preview: DcpUpdatePreview, fromVersion: string) {
   const { pluginId, toVersion, comparedAt } = preview;
   const { previewToken, requiresConfirmation, blocked, provenanceClass } = preview;

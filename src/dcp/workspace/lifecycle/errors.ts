@@ -1,6 +1,6 @@
 /**
- * What a plugin workspace and the operations on its plugins can fail with, and the name under which
- * the audit file tells a failure.
+ * The errors of a plugin workspace and of operations on its plugins, and which of them the audit
+ * file names.
  */
 import { Schema } from "effect";
 
@@ -23,13 +23,13 @@ export class WorkspaceFileReadError extends Schema.TaggedError<WorkspaceFileRead
   { message, cause },
 ) {}
 
-/** Also stands for a lock that could not be taken. */
+/** Also used if a lock cannot be taken. */
 export class WorkspaceFileWriteError extends Schema.TaggedError<WorkspaceFileWriteError>()(
   "WorkspaceFileWriteError",
   { message, cause },
 ) {}
 
-/** A file, an audit event, a bundle or a snapshot does not hold what it must. */
+/** The content of a file, an audit event, a bundle or a snapshot is invalid. */
 export class WorkspaceFileParseError extends Schema.TaggedError<WorkspaceFileParseError>()(
   "WorkspaceFileParseError",
   { message, cause },
@@ -65,13 +65,16 @@ export class DcpPluginPinnedError extends Schema.TaggedError<DcpPluginPinnedErro
   { message, pluginId, pinnedVersion: Schema.String, targetVersion: Schema.String },
 ) {}
 
-/** `previewToken` is that of the current preview, which the caller has not shown yet. */
+/**
+ * The caller has not shown the current preview, or the user has not confirmed its risky changes.
+ * `previewToken` is the token of that preview.
+ */
 export class DcpPluginUpdateConfirmationRequiredError extends Schema.TaggedError<DcpPluginUpdateConfirmationRequiredError>()(
   "DcpPluginUpdateConfirmationRequiredError",
   { message, pluginId, previewToken: Schema.String },
 ) {}
 
-/** A change failed, and what was there before could not be put back either. */
+/** A change failed, and the previous files could not be restored either. */
 export class DcpPluginAtomicRecoveryError extends Schema.TaggedError<DcpPluginAtomicRecoveryError>()(
   "DcpPluginAtomicRecoveryError",
   { message, pluginId, operationCause: cause, recoveryCause: cause },
@@ -106,7 +109,7 @@ export class DcpPluginRollbackUnavailableError extends Schema.TaggedError<DcpPlu
   { message, pluginId, targetVersion: Schema.optional(Schema.String) },
 ) {}
 
-/** The tag of a failure, when it is one that the audit file may name. */
+/** Returns the name of an error for the audit file. */
 export function lifecycleErrorClass(error: unknown): string {
   const tag = typeof error === "object" && error !== null && "_tag" in error && error._tag;
   return typeof tag === "string" && NAMED_IN_AUDIT.has(tag) ? tag : "UnknownError";

@@ -1,4 +1,7 @@
-/** Works out, before anything is written, what an installation makes of the index and the history. */
+/**
+ * Computes how an installation changes the workspace's index and the plugin's history, before
+ * anything is written.
+ */
 import { Effect } from "effect";
 import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
 import type {
@@ -15,7 +18,7 @@ export interface InstallPlan extends InstalledPluginChange {
   readonly nextHistory: DcpVersionHistory;
 }
 
-/** A new installation is never pinned, and comes last in the list. */
+/** The installed version is not pinned, and comes last in the index. */
 export function planLocalInstall(
   metadata: DcpWorkspaceMetadata,
   history: DcpVersionHistory | undefined,
@@ -25,7 +28,7 @@ export function planLocalInstall(
     readonly version: string;
     readonly installedAt: string;
     readonly enabled: boolean;
-    /** The digest by which the history knows this version. */
+    /** The digest that the history stores with this version. */
     readonly bundleSha256: string;
   },
 ): InstallPlan {
@@ -85,7 +88,7 @@ export function findInstalledEntry(
   return entry ? Effect.succeed(entry) : new PluginNotFoundError({ message, pluginId });
 }
 
-/** The entry keeps its place in the list. */
+/** Keeps the order of the entries. */
 export function replaceInstalledEntry(
   metadata: DcpWorkspaceMetadata,
   updatedAt: string,

@@ -1,4 +1,4 @@
-/** The files of an installed plugin, below `registry/`. */
+/** Reads and writes the files of installed plugins, in a workspace's folder `registry`. */
 import { Effect } from "effect";
 import { type DcpInstallRecord, INSTALL_RECORD_FILE } from "../../contract/install-record.ts";
 import type { OrgPluginBundleEnvelope } from "../../contract/org-plugin-bundle.ts";
@@ -26,7 +26,10 @@ export function readInstalledManifest(root: string, pluginId: string) {
   });
 }
 
-/** Writes the manifest, which names the module it was installed with, and what was granted to it. */
+/**
+ * Writes the manifest with the digest of the installed module, and a record of the plugin's
+ * permissions.
+ */
 export const writeInstallRecord = Effect.fnUntraced(
   function* (
     root: string,
@@ -49,7 +52,10 @@ export const writeInstallRecord = Effect.fnUntraced(
   Effect.mapError(withCause(WorkspaceFileWriteError, "Failed to write plugin install record")),
 );
 
-/** What was read of the draft and approved takes the place of what lies there by now. */
+/**
+ * Copies the draft's files. The author can have changed them since they were checked, so the
+ * approved module and report replace those of the draft.
+ */
 export const installDraftFiles = Effect.fnUntraced(
   function* (
     root: string,
@@ -110,7 +116,7 @@ export const installOrgBundleFiles = Effect.fnUntraced(function* (
   );
 });
 
-/** A plugin that was switched off stays so in every version. */
+/** A disabled plugin stays disabled when it gets another version. */
 function installedManifest(manifest: DcpPluginManifest, enabled: boolean): DcpPluginManifest {
   return enabled ? manifest : { ...manifest, lifecycleStatus: "disabled" };
 }

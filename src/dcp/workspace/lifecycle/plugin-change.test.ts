@@ -9,7 +9,7 @@ import { sampleManifest } from "../testing/sample-plugin.ts";
 import { tempFolder } from "../testing/temp-folder.ts";
 import { makeWorkspace, prepareDraft, readAuditEvents } from "../testing/test-workspace.ts";
 
-/** Is told of each call that changes files before it happens, and of each file that is opened. */
+/** `see` is called before each call that changes or opens a file. */
 const watcher = vi.hoisted(() => ({
   see: (_call: string, _path: string, _to: unknown): void => {},
 }));
@@ -18,7 +18,8 @@ vi.mock("node:fs/promises", async (original) => {
   const watched = ["cp", "link", "mkdir", "mkdtemp", "open", "rename", "rmdir"].map((call) => [
     call,
     async (...values: unknown[]) => {
-      watcher.see(call, realPath(String(values[0]))!, values[1]); // it can name an open folder
+      // The path can lead through `/proc/self/fd`.
+      watcher.see(call, realPath(String(values[0]))!, values[1]);
       return real[call]!(...values);
     },
   ]);
@@ -40,7 +41,10 @@ const NO_PROCESS = 2 ** 22 + 1;
 const NEW_SOURCE = { "src/index.ts": "export const connectors = ['new'];" };
 const open = (root: string) => DcpPluginWorkspace.create({ root, type: "user" });
 
-/** Version 1.1.0 is installed and switched off, 1.0.0 is kept, and a draft with a new module waits. */
+/**
+ * Creates a workspace where version 1.1.0 is installed and disabled, 1.0.0 is stored for a
+ * rollback, and a draft of 2.0.0 is ready.
+ */
 const prepareOriginal = Effect.gen(function* () {
   const workspace = yield* makeWorkspace;
   yield* prepareDraft(workspace, {}, { notes: "a file at first" });
@@ -60,7 +64,7 @@ beforeAll(async () => {
   return () => Effect.runPromise(Scope.close(scope, Exit.void));
 });
 
-/** A copy of it, for one test. */
+/** Copies the prepared workspace for one test. */
 const installedWorkspace = Effect.gen(function* () {
   const root = join(yield* tempFolder, "workspace");
   cpSync(original, root, { recursive: true });
@@ -190,7 +194,7 @@ it.scopedLive("an update installs the draft that its gate judged, not one that c
   }),
 );
 
-/** All that an operation on a plugin may change, each file with its text. */
+/** Returns the texts of all files that an operation on the plugin can change. */
 function stateOf(root: string): Record<string, string> {
   const kept = filesBelow(root).filter((path) =>
     /^(workspace\.json$|registry\/|versions\/tickets\/[^.])/.test(path),
@@ -198,7 +202,10 @@ function stateOf(root: string): Record<string, string> {
   return Object.fromEntries(kept.map((path) => [path, readFileSync(join(root, path), "utf8")]));
 }
 
-/** Runs the operation once, and keeps a copy of each different state that a death would have left. */
+/**
+ * Runs the operation once. Copies the workspace in each state in which it would be left if the
+ * process died, and returns the copies.
+ */
 const statesLeftBy = Effect.fnUntraced(function* (
   root: string,
   operation: Effect.Effect<unknown, unknown>,

@@ -1,4 +1,7 @@
-/** A change of an installed plugin: its files, its history and the index all change, or none of them. */
+/**
+ * Changes an installed plugin. Its files, its history and the index all change, or none of them
+ * does.
+ */
 import { Effect } from "effect";
 import type {
   DcpVersionHistory,
@@ -15,16 +18,20 @@ import { writeVersionHistory } from "./version-history.ts";
 export interface InstalledPluginChange {
   readonly installedEntry: DcpWorkspaceInstalledPlugin;
   readonly updatedMetadata: DcpWorkspaceMetadata;
-  /** Absent when the history stays as it is. */
+  /** Absent if the history stays as it is. */
   readonly nextHistory?: DcpVersionHistory | undefined;
 }
 
-/** What becomes of the plugin's folder in the registry. With "file", only the prepared files change. */
+/**
+ * "folder" replaces the plugin's whole folder in the registry, "removal" deletes it, and "file"
+ * replaces only the files that were prepared.
+ */
 export type RegistryChange = SwapStep["kind"];
 
 /**
- * The caller holds the plugin's lifecycle lock. `prepare` sees the current index in `workspace`, and
- * writes the new files below the root that it is given, where they would lie in a workspace.
+ * The caller must hold the plugin's lifecycle lock. `prepare` writes the new files into the folder
+ * that it is given, at the same relative paths as in a workspace. It can use the current index,
+ * which is in `workspace`.
  */
 export function changeInstalledPlugin<E, R>(
   workspace: OpenWorkspace,

@@ -1,10 +1,11 @@
 /**
- * Replaces several paths of a workspace as one step, whenever the process dies. The new files are
- * prepared in `versions/<id>/.swap/new/`, which is laid out like a workspace, and then renamed into their
- * places, the index last: until it has moved, the swap can be undone, afterwards it counts.
+ * Replaces several files and folders of a workspace as one step, even if the process dies in
+ * between. The new ones are prepared in `versions/<id>/.swap/new/`, which has the layout of a
+ * workspace, and then renamed into place. The index is the last one. Until it is in place, an
+ * interrupted swap is undone. Afterwards, the swap is valid.
  *
- * Whoever swaps or undoes holds the index lock. The plan lies below `versions/` because agents may write
- * elsewhere in a workspace, and a forged plan would install whatever they like.
+ * The caller must hold the index lock. The plan of a swap is stored below `versions/`, because
+ * agents can write elsewhere in a workspace, and a forged plan could install anything.
  */
 import { existsSync } from "node:fs";
 import { link, readdir, rename } from "node:fs/promises";
@@ -23,7 +24,7 @@ import { writeWorkspaceJson } from "../workspace-json.ts";
 import { DcpPluginAtomicRecoveryError, WorkspaceFileWriteError } from "./errors.ts";
 
 const SwapStep = Schema.Struct({
-  /** Below the workspace, and below the prepared folder alike. */
+  /** The path both in the workspace and in the folder with the new files. */
   path: Schema.NonEmptyArray(Schema.String),
   kind: Schema.Literal("file", "folder", "removal"),
 });
@@ -32,7 +33,10 @@ export type SwapStep = typeof SwapStep.Type;
 const PLAN = "plan.json";
 const swapFolder = (pluginId: string) => ["versions", pluginId, ".swap"];
 
-/** `prepare` writes below the folder that it is given. Its last step must be the index. */
+/**
+ * `prepare` writes the new files into the folder that it is given, and returns what to replace. The
+ * last step must be the index.
+ */
 export const swapPaths = Effect.fnUntraced(function* <E, R>(
   root: string,
   pluginId: string,
@@ -54,7 +58,7 @@ export const swapPaths = Effect.fnUntraced(function* <E, R>(
   return yield* Effect.failCause(outcome.cause);
 }, Effect.uninterruptible);
 
-/** The plugins whose swap is under way, or was when its process died. */
+/** Returns the ids of the plugins whose swap is running, or was interrupted. */
 export function findOpenSwaps(root: string): Effect.Effect<string[]> {
   const isOpen = (pluginId: string) => existsSync(join(root, ...swapFolder(pluginId), PLAN));
   return Effect.promise(() =>
@@ -65,7 +69,7 @@ export function findOpenSwaps(root: string): Effect.Effect<string[]> {
   );
 }
 
-/** Afterwards each plugin's folder, its history and the index agree. */
+/** Ends interrupted swaps, so that each plugin's folder and history match the index again. */
 export const settleOpenSwaps = Effect.fnUntraced(function* (root: string) {
   for (const pluginId of yield* findOpenSwaps(root)) {
     yield* settle(root, pluginId, "An earlier operation was interrupted");
@@ -82,14 +86,17 @@ const carryOut = Effect.fnUntraced(function* (
   yield* writeWorkspaceJson(root, [...swapFolder(pluginId), PLAN], steps);
   yield* callFileSystem(async () => {
     for (const { kind, place, next, former } of moves) {
-      // A file keeps its place until the new one takes it; a folder cannot.
+      // A hard link keeps the old file, which stays in place until the new one replaces it. A
+      // folder cannot have hard links.
       await (kind === "file" ? link : rename)(place, former).catch(ignoreMissing);
       if (kind !== "removal") await rename(next, place);
     }
   });
 });
 
-/** Can itself be interrupted at any point and run again. */
+/**
+ * Undoes a swap unless the new index is in place already. If this is interrupted, it can run again.
+ */
 function settle(root: string, pluginId: string, operationCause: unknown) {
   const folder = swapFolder(pluginId);
   const undo = Effect.gen(function* () {
@@ -122,7 +129,7 @@ function settle(root: string, pluginId: string, operationCause: unknown) {
   );
 }
 
-/** The plan goes first: with only some of its files left, it would mislead. */
+/** Deletes the plan first. It would be wrong as soon as some of its files are gone. */
 function clearAway(root: string, pluginId: string) {
   const folder = swapFolder(pluginId);
   return Effect.zipRight(
@@ -137,7 +144,7 @@ function locate(root: string, pluginId: string, steps: readonly SwapStep[]) {
     Effect.all({
       kind: Effect.succeed(kind),
       next: resolvePluginTargetPath(root, ...folder, "new", ...path),
-      // These two may be links: renaming follows none.
+      // The last part of these two paths can be a symlink, because renaming does not follow it.
       place: Effect.map(resolvePluginTargetPath(root, ...path.slice(0, -1)), (parent) =>
         join(parent, path.at(-1)!),
       ),

@@ -1,6 +1,7 @@
 /**
- * Says whether an update may go ahead: nothing blocks it, the caller has seen what it changes as things
- * are now, and has confirmed it where rights grow or something breaks. Each gate throws its refusal.
+ * Checks whether an update can be installed. Nothing must block it, the caller must have shown the
+ * current preview, and the user must have confirmed new permissions and breaking changes. Otherwise
+ * the functions throw.
  */
 import type { DcpUpdatePreview } from "../../contract/update-preview.ts";
 import {
@@ -10,14 +11,14 @@ import {
 } from "./errors.ts";
 
 export interface DcpPluginUpdateOptions {
-  /** An installed version may be replaced. */
+  /** Allows replacing an installed version. */
   readonly allowUpdate?: boolean | undefined;
-  /** The installed version that the caller knows of. */
+  /** The version that is installed as far as the caller knows. */
   readonly expectedCurrentVersion?: string | undefined;
   /** The token of the preview that the caller has shown. */
   readonly previewToken?: string | undefined;
   readonly confirmRiskyChanges?: boolean | undefined;
-  /** Makes the change a rollback from this version. */
+  /** Set if the installation is a rollback from this version. */
   readonly rollbackFromVersion?: string | undefined;
   readonly rollbackReason?: string | undefined;
   readonly deprecatedTarget?: boolean | undefined;

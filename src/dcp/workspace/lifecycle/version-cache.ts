@@ -1,6 +1,6 @@
 /**
- * Keeps installed versions for a rollback: versions drafted here as snapshots, versions of the
- * organisation as the bundles they came in. What is read back is verified anew.
+ * Stores installed versions for a rollback: versions that were drafted here as snapshots, and
+ * versions of the organisation as bundles. They are verified again when they are read.
  */
 import { Effect, Schema } from "effect";
 import { sha256Hex } from "../../../base/hashing.ts";
@@ -26,13 +26,13 @@ export const DcpLocalPluginSnapshot = Schema.Struct({
   entrypointSha256: Schema.String,
   /** The whole built module. */
   entrypointBase64: Schema.String,
-  /** As drafted: without what an installation writes into it. */
+  /** The draft's manifest, without the changes that an installation makes. */
   manifest: DcpPluginManifest,
   validation: DcpValidationReport,
 }).annotations({ identifier: "DcpLocalPluginSnapshot" });
 export type DcpLocalPluginSnapshot = typeof DcpLocalPluginSnapshot.Type;
 
-/** A version can hold characters that a folder's name cannot. */
+/** Encodes the version, which can contain characters that are not allowed in a folder's name. */
 function cacheFile(pluginId: string, version: string, file: string): string[] {
   return ["versions", pluginId, Buffer.from(version).toString("base64url"), file];
 }
@@ -143,7 +143,7 @@ function readCached<A, I>(
   );
 }
 
-/** A snapshot keeps the verdict of each check, not the texts and details. */
+/** Keeps the result of each check, but not its message and details. */
 function withoutTexts(report: DcpValidationReport): DcpValidationReport {
   return {
     ...report,

@@ -1,4 +1,4 @@
-/** Which versions of a plugin were installed here, and how each change of the plugin changes that list. */
+/** Keeps a list of the versions of a plugin that were installed on this machine. */
 import { Effect } from "effect";
 import {
   DcpVersionHistory,
@@ -10,7 +10,7 @@ import { DcpPluginPinnedError, WorkspaceFileWriteError } from "./errors.ts";
 
 const historyFile = (pluginId: string) => ["versions", pluginId, "history.json"];
 
-/** Undefined when the plugin was never installed here. */
+/** Returns undefined if the plugin was never installed here. */
 export function readVersionHistory(root: string, pluginId: string) {
   return readOptionalWorkspaceRecord(DcpVersionHistory, root, historyFile(pluginId), {
     read: "Failed to read plugin version history",
@@ -26,7 +26,7 @@ export function writeVersionHistory(root: string, history: DcpVersionHistory) {
   );
 }
 
-/** A pin in the history counts as well: it outlives an uninstallation. */
+/** Returns the version to which the plugin is pinned, even if only its history says so. */
 export function effectivePinnedVersion(
   entry: DcpWorkspaceInstalledPlugin,
   history: DcpVersionHistory | undefined,
@@ -34,7 +34,7 @@ export function effectivePinnedVersion(
   return entry.pinnedVersion ?? history?.pinnedVersion;
 }
 
-/** Updates and rollbacks leave a pinned version alone. */
+/** Fails if the plugin is pinned. Updates and rollbacks must call this first. */
 export function assertNotPinned(
   entry: DcpWorkspaceInstalledPlugin,
   history: DcpVersionHistory | undefined,
@@ -61,7 +61,7 @@ export function selectRollbackTarget(
   return requested ?? history?.versions.findLast(isTarget)?.version;
 }
 
-/** The version that was just installed comes last, and the others become rollback targets. */
+/** Puts the installed version last. All other versions can then be targets of a rollback. */
 export function installedHistory(
   history: DcpVersionHistory | undefined,
   installed: {
@@ -84,7 +84,7 @@ export function installedHistory(
   };
 }
 
-/** All versions keep their places. */
+/** Keeps the order of the versions. */
 export function rolledBackHistory(
   history: DcpVersionHistory | undefined,
   rollback: {

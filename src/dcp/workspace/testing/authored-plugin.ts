@@ -1,4 +1,7 @@
-/** A plugin without code of its own: one source described as data, its recorded answers and a short entry. */
+/**
+ * A sample plugin whose only source is described as data. It also has recorded responses, and a
+ * short source entrypoint that loads the description.
+ */
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import { apiSourceJson } from "../../testing/sample-sources.ts";
 import { sampleManifest } from "./sample-plugin.ts";

@@ -9,7 +9,7 @@ import { passingReport } from "./sample-report.ts";
 export interface BundleChanges {
   readonly manifest?: Partial<DcpPluginManifest>;
   readonly module?: string;
-  /** Replaces files or adds them; the digests are made afterwards. */
+  /** Replaces or adds files. The bundle's digests include these changes. */
   readonly files?: Readonly<Record<string, string>>;
 }
 

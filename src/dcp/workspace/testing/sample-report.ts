@@ -1,4 +1,4 @@
-/** A report in which everything passed. */
+/** Creates a validation report in which all checks have passed. */
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import type { DcpValidationReport } from "../../contract/validation-report.ts";
 import type { ArtifactDigests } from "../build/artifact.ts";

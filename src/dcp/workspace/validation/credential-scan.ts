@@ -1,4 +1,4 @@
-/** Looks for credentials that must not travel with a plugin, in its sources, recordings and build output. */
+/** Finds credentials in a plugin's files. Everybody who gets the plugin could read them. */
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 
 const CREDENTIALS = [
@@ -13,7 +13,7 @@ export function holdsCredentials(text: string): boolean {
   return CREDENTIALS.some((pattern) => pattern.test(text));
 }
 
-/** About the files that hold some. */
+/** `files` are the paths of files that contain credentials. */
 export function reportCredentialLeaks(files: readonly string[]): PluginTestDiagnostic {
   const checkId = "security.secret-leakage";
   return files.length === 0

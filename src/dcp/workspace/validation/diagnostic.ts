@@ -1,4 +1,4 @@
-/** One finding about a plugin, and the place it speaks of in its dotted id. */
+/** The result of one check of a plugin. `checkId` has several parts, such as `build.artifact`. */
 export interface PluginTestDiagnostic {
   readonly checkId: string;
   readonly status: "passed" | "failed" | "warning" | "skipped";

@@ -1,6 +1,6 @@
 /**
- * Checks the recorded sample data of a plugin's sources. Sources that are described as data are run
- * against their recordings; a broken recording spoils only the checks of its own source.
+ * Checks the recorded sample data of a plugin's sources. A source that is described as data, not
+ * written as code, is also run with its recorded responses.
  */
 import { join } from "node:path";
 import { Effect, Schema } from "effect";
@@ -27,7 +27,7 @@ export interface SourceFixtureObservation {
   readonly declaredFields: readonly string[];
 }
 
-/** Where recordings lie: a folder below a root that links must not lead out of. */
+/** The folder with the recordings. Symlinks are refused in `segments`, its path below `root`. */
 export interface FixtureFolder {
   readonly root: string;
   readonly segments: readonly string[];
@@ -38,7 +38,10 @@ export interface FixtureFindings {
   readonly observations: readonly SourceFixtureObservation[];
 }
 
-/** Checks rows that were recorded as they are, in `<sourceKey>.json`. */
+/**
+ * Checks the rows that are recorded in `<sourceKey>.json`. If one file cannot be read, a single
+ * failed check replaces the results of all sources.
+ */
 export function checkPlainFixtures(
   folder: FixtureFolder,
   sources: readonly DcpSourceDefinition[],
@@ -110,7 +113,7 @@ function describePlainFixture(observation: SourceFixtureObservation): PluginTest
       };
 }
 
-/** A way of describing a source as data, and where its files lie. */
+/** One of the formats in which a source can be described as data. */
 interface AuthoredKind {
   readonly folder: string;
   readonly ending: string;
@@ -147,7 +150,10 @@ const AUTHORED_KINDS: readonly AuthoredKind[] = [
   },
 ];
 
-/** Replays the recordings of all sources that are described as data. */
+/**
+ * Runs all sources that are described as data with their recorded responses. If a recording is
+ * broken, only the checks of its own source fail.
+ */
 export function checkAuthoredFixtures(
   pluginPath: string,
   folder: FixtureFolder,

@@ -1,11 +1,11 @@
-/** Checks the sources that a manifest declares, and that they can be told apart and documented. */
+/** Checks the keys, schemas and documentation of the sources that a manifest declares. */
 import { Schema } from "effect";
 import { AuthoredSourceKey } from "../../authored/spec-fields.ts";
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 import type { DcpSourceDefinition } from "../../contract/source-definition.ts";
 import type { PluginTestDiagnostic } from "./diagnostic.ts";
 
-/** Specifications and recordings of a source lie in files that carry its key. */
+/** A source's key is part of file names, such as that of its recording. */
 export const isPathSafeSourceKey: (sourceKey: string) => boolean = Schema.is(AuthoredSourceKey);
 
 export function checkSources({ sources }: DcpPluginManifest): PluginTestDiagnostic[] {

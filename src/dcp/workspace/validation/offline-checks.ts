@@ -1,7 +1,7 @@
 /**
- * The offline checks of a plugin: manifest, sources, entrypoint, build output and recorded data. No
- * code of the plugin runs and no host is asked. Faults become diagnostics, so that an author learns
- * of all of them at once.
+ * Checks a plugin's manifest, sources, build output and recorded data. Runs no code of the plugin,
+ * and sends no requests. Problems do not make the functions fail, so that an author sees all of
+ * them at once.
  */
 import { Effect } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
@@ -23,12 +23,12 @@ import { checkSources, isPathSafeSourceKey } from "./manifest-checks.ts";
 export interface PluginTestOptions {
   readonly pluginPath: string;
   readonly requireBuild?: boolean;
-  /** Instead of `tests/fixtures` in the plugin's folder. */
+  /** The folder with the recordings. If absent, it is `tests/fixtures` in the plugin's folder. */
   readonly fixtureDir?: string;
 }
 
 export interface PluginTestRun {
-  /** False also when there are only warnings. */
+  /** Also false if there are only warnings. */
   readonly ok: boolean;
   readonly pluginId: string;
   readonly pluginPath: string;
@@ -100,7 +100,7 @@ export const runPluginTests = Effect.fn("dcp.runPluginTests")(function* (
   } satisfies PluginTestRun;
 });
 
-/** Looks for the names that a plugin must export, without parsing the source. */
+/** Searches the source entrypoint for the names that a plugin must export. Does not parse it. */
 const checkEntrypoint = Effect.fnUntraced(function* (pluginPath: string) {
   const found = yield* Effect.forEach(SOURCE_ENTRYPOINTS, (name) =>
     Effect.map(findPluginPath(pluginPath, "src", name), (path) => ({ name, path })),

@@ -1,6 +1,7 @@
 /**
- * Reads off a plugin's sources which hosts, secrets, files and processes they touch. The scan is purely
- * textual: comments and strings count like code. The sandbox enforces the rights; this shows them early.
+ * Finds the hosts, secrets, files and processes that a plugin's sources use. It only searches the
+ * text, so comments and strings count too. The sandbox enforces the permissions when the plugin
+ * runs. This scan shows missing ones to the author before that.
  */
 import type { DcpValidationReport } from "../../contract/validation-report.ts";
 
@@ -15,7 +16,7 @@ export function observePermissions(text: string): ObservedPluginPermissions {
   };
 }
 
-/** What all files of a plugin touch together. */
+/** Combines what was found in all files of a plugin. */
 export function joinPermissions(
   all: readonly ObservedPluginPermissions[],
 ): ObservedPluginPermissions {
@@ -39,7 +40,7 @@ function findHosts(text: string): string[] {
   );
 }
 
-/** The functions of the set of secrets that a run is handed; calling one names no secret. */
+/** The functions of the object `secrets` that plugins get. These names are not names of secrets. */
 const SECRET_FUNCTIONS = ["reference", "keys", "metadata"];
 
 const SECRET_USE =

@@ -13,7 +13,7 @@ import { sampleManifest, writeFiles, writeSamplePlugin } from "../testing/sample
 import { tempFolder } from "../testing/temp-folder.ts";
 import { validatePluginDirectory } from "./validate-plugin.ts";
 
-/** All checks that say something, as "status id: message". */
+/** Returns the failed checks and the warnings, as "status id: message". */
 function notable({ checks }: DcpValidationReport): string[] {
   return checks
     .filter(({ status }) => status === "failed" || status === "warning")

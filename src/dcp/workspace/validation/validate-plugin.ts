@@ -1,6 +1,6 @@
 /**
- * Validates a plugin's folder and puts all findings into one report, which the installation demands
- * later: it names the build that it was made for.
+ * Validates a plugin's folder, and creates a report with all results. A plugin can only be
+ * installed with a report that was made for exactly its build.
  */
 import { Effect } from "effect";
 import { errorMessage } from "../../../base/error-cause.ts";
@@ -27,7 +27,10 @@ import {
   observePermissions,
 } from "./source-scan.ts";
 
-/** Fails only without a readable manifest, or when a link lies among the plugin's files. */
+/**
+ * Fails if the manifest is invalid, or if a file cannot be read, as when it is a symlink. All other
+ * problems are in the report.
+ */
 export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(function* (
   options: PluginTestOptions,
 ) {
@@ -55,7 +58,9 @@ export const validatePluginDirectory = Effect.fn("dcp.validatePluginDirectory")(
   return { ok: report.status === "passed", report, testRun };
 });
 
-/** Reads each file once, whatever is to be found out about it. */
+/**
+ * Searches the files for credentials and for the permissions that they use. Reads each file once.
+ */
 const scanPlugin = Effect.fnUntraced(function* (pluginPath: string) {
   const leakingFiles: string[] = [];
   const observed: ObservedPluginPermissions[] = [];
@@ -70,7 +75,7 @@ const scanPlugin = Effect.fnUntraced(function* (pluginPath: string) {
   return { sourceSha256, leakingFiles, permissions: joinPermissions(observed) };
 });
 
-/** Gives the digests only when the build output belongs to the sources as they are. */
+/** Returns the build's digests only if nothing has changed since the build. */
 function checkBuildFreshness(pluginPath: string, sourceSha256: string, requireBuild: boolean) {
   const checkId = "build.freshness";
   const digests = Effect.all(
@@ -140,7 +145,7 @@ export function buildValidationReport(findings: {
   const failed = withStatus("failed");
   const hasFailed = (isMeant: (checkId: string) => boolean) =>
     failed.some(({ checkId }) => isMeant(checkId));
-  // The report's id is the digest of this text, so the order of the members is fixed.
+  // The report's id is a digest of its JSON text, so the order of these fields must not change.
   const report: Omit<DcpValidationReport, "reportId"> = {
     pluginId: manifest.pluginId,
     pluginVersion: manifest.pluginVersion,
