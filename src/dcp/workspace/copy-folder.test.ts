@@ -5,7 +5,7 @@ import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { writeTree } from "../../base/testing/write-tree.ts";
 import { copyFolder } from "./copy-folder.ts";
 
-it("follows no link, also not one that takes a folder's place after it was looked at", async () => {
+it("copies nothing from behind a symlink, even if it replaces a folder during the copy", async () => {
   const home = temporaryFolder();
   const [draft, copy] = [join(home, "drafts", "a"), join(home, "copy")];
   writeTree(home, {

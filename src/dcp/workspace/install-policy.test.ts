@@ -44,20 +44,20 @@ function reasonsFor(trust: Partial<DcpPluginTrust>, observed: Observed = {}): st
   return reasons.map(({ code, message }) => `${code}: ${message}`);
 }
 
-describe("the ceiling of a local installation", () => {
+describe("checkLocalInstallCeiling", () => {
   it.each<[string, Partial<DcpNetworkPermission>, boolean]>([
     ["named hosts over HTTPS", {}, true],
     ["port 443", { allowedPorts: [443] }, true],
     ["another port", { allowedPorts: [443, 8443] }, false],
-    ["asking the user", { level: "prompt" }, false],
+    ["a question to the user", { level: "prompt" }, false],
     ["plain HTTP", { allowHttp: true }, false],
     ["no HTTPS", { allowHttps: false }, false],
     ["private addresses", { blockPrivateIps: false }, false],
     ["this machine", { blockLocalhost: false }, false],
     ["a pattern of hosts", { allowedHosts: ["*.example"] }, false],
     ["a host that is not approved", { allowedHosts: ["other.example"] }, false],
-    ["anything that is denied anyway", { level: "deny", allowHttp: true }, true],
-  ])("network access with %s", (_, change, isAllowed) => {
+    ["plain HTTP that is denied anyway", { level: "deny", allowHttp: true }, true],
+  ])("decides whether a plugin can have a network permission with %s", (_, change, isAllowed) => {
     const reasons = reasonsFor({
       ...approved,
       allowedNetworkHosts: ["api.example", "*.example"],
@@ -72,7 +72,7 @@ describe("the ceiling of a local installation", () => {
     );
   });
 
-  it("lists all reasons, in order", () => {
+  it("lists all reasons against a plugin, in a fixed order", () => {
     const any = { level: "prompt" } as const;
     const reasons = reasonsFor(
       {
@@ -120,7 +120,7 @@ describe("inspectInstallPolicy", () => {
     return reasons.map(({ code }) => code);
   });
 
-  it.scopedLive("only the build that was validated may be installed", () =>
+  it.scopedLive("refuses every build except the one that was validated", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeSamplePlugin(pluginPath);
@@ -149,7 +149,7 @@ describe("inspectInstallPolicy", () => {
     }),
   );
 
-  it.scopedLive("without a build there is no decision", () =>
+  it.scopedLive("fails without a decision if the plugin was not built", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeSamplePlugin(pluginPath);

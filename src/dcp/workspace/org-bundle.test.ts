@@ -14,7 +14,7 @@ function tampered(change: (bundle: Draft<OrgPluginBundleEnvelope>) => void): unk
 }
 
 describe("verifyOrgPluginBundle", () => {
-  it("gives back a bundle in which everything agrees", () => {
+  it("returns a valid bundle as it is", () => {
     const bundle = sampleBundle({ manifest: { pluginVersion: "1.2.0-beta.1+build.7" } });
     expect(verifyOrgPluginBundle(JSON.parse(JSON.stringify(bundle)))).toEqual(bundle);
   });
@@ -90,7 +90,7 @@ describe("verifyOrgPluginBundle", () => {
       "Plugin validation report provenance verification failed.",
       tampered(({ metadata }) => (metadata.provenance.validationReportSha256 = "0")),
     ],
-  ])("%s", (message, bundle) => {
+  ])("refuses an invalid bundle: %s", (message, bundle) => {
     expect(() => verifyOrgPluginBundle(bundle)).toThrow(message);
   });
 });

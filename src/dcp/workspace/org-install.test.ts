@@ -14,9 +14,9 @@ const second = sampleBundle({
 });
 const other = sampleBundle({ manifest: { pluginId: "other" } });
 
-describe("bundles of the organisation", () => {
+describe("installing a bundle of the organisation", () => {
   it.scopedLive(
-    "are installed, replace a version after a look at it, and are kept for a rollback",
+    "installs a bundle, updates it only after a confirmed preview, and can go back",
     () =>
       Effect.gen(function* () {
         const workspace = yield* makeWorkspace;
@@ -79,7 +79,7 @@ describe("bundles of the organisation", () => {
       }),
   );
 
-  it.scopedLive("are refused when anything in them was altered or belongs elsewhere", () =>
+  it.scopedLive("refuses a bundle that was altered, or that belongs to another plugin", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       const altered = { ...first, manifest: { ...first.manifest, label: "Other" } };

@@ -54,7 +54,7 @@ const makeFolders = Effect.gen(function* () {
 });
 
 describe("plugin files", () => {
-  it.scoped("no operation follows a link, and all leave what it points to alone", () =>
+  it.scoped("no operation reads or changes anything behind a symlink", () =>
     Effect.gen(function* () {
       const { outside, root } = yield* makeFolders;
       for (const [name, operate] of Object.entries<Operation>(operations)) {
@@ -89,7 +89,7 @@ describe("plugin files", () => {
     }),
   );
 
-  it.scoped("a path component that could lead elsewhere is refused", () =>
+  it.scoped("every operation refuses a path component that could lead out of the folder", () =>
     Effect.gen(function* () {
       const { root } = yield* makeFolders;
       for (const [name, operate] of Object.entries<Operation>(operations)) {
@@ -103,7 +103,7 @@ describe("plugin files", () => {
     }),
   );
 
-  it.scoped("a written file is whole and private, and so are its new folders", () =>
+  it.scoped("a file is replaced as a whole, and only its owner can access it", () =>
     Effect.gen(function* () {
       const { root } = yield* makeFolders;
       const write = (data: string) =>
@@ -131,7 +131,7 @@ describe("plugin files", () => {
     }),
   );
 
-  it.scoped("a failed write names the path and leaves what was there", () =>
+  it.scoped("a failed write names the path in its error, and changes nothing", () =>
     Effect.gen(function* () {
       const { root } = yield* makeFolders;
       yield* ensurePluginDirectory(root, "taken", "inside");
@@ -147,7 +147,7 @@ describe("plugin files", () => {
     }),
   );
 
-  it.scoped("what is missing is a failure, an empty list or already removed", () =>
+  it.scoped("a missing file cannot be read, but it can be deleted and listed as optional", () =>
     Effect.gen(function* () {
       const { root } = yield* makeFolders;
       expect(yield* Effect.flip(readPluginFile(root, "none"))).toMatchObject({
@@ -168,7 +168,7 @@ describe("plugin files", () => {
     }),
   );
 
-  it.scoped("files are listed in the order of their names, whatever the machine's language", () =>
+  it.scoped("files are sorted by name in the same way on every machine", () =>
     Effect.gen(function* () {
       const { root } = yield* makeFolders;
       for (const path of ["b", "a", "Z", "ä", "c/2", "c/10/x", "c/1"]) {

@@ -8,12 +8,12 @@ it.each([
   ["a/./b//../tickets/", "tickets"],
   ["/etc/passwd", "passwd"],
   ["..tickets", "..tickets"],
-])('"%s" names the plugin "%s"', (requested, id) => {
+])('turns the requested id "%s" into "%s"', (requested, id) => {
   expect(sanitizePluginId(requested)).toBe(id);
 });
 
 it.each(["", ".", "..", "../..", "/", "a/..", "a\\b", "a\0b"])(
-  '"%s" names no plugin',
+  'refuses "%s" as a plugin id',
   (requested) => {
     expect(() => sanitizePluginId(requested)).toThrow(
       `Invalid pluginId: "${requested}". Plugin IDs must not contain path separators or parent directory references.`,

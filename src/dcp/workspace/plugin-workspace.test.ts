@@ -25,7 +25,7 @@ const exporting = (text: string) => ({
 const list = (folder: string) => Effect.promise(async () => (await readdir(folder)).toSorted());
 
 describe("opening a workspace", () => {
-  it.scopedLive("lays out a new one, and leaves an existing one as it is", () =>
+  it.scopedLive("creates a missing workspace once, and changes nothing in an invalid one", () =>
     Effect.gen(function* () {
       const root = join(yield* tempFolder, "deep", "workspace");
       const config = { root, type: "project" } as const;
@@ -53,9 +53,9 @@ describe("opening a workspace", () => {
   );
 });
 
-describe("a plugin's way into the registry", () => {
+describe("installing a draft", () => {
   it.scopedLive(
-    "a source that is described as data yields its rows where nothing of Node exists",
+    "installs a plugin whose source is described as data, and which runs without Node.js",
     () =>
       Effect.gen(function* () {
         const workspace = yield* makeWorkspace;
@@ -81,7 +81,7 @@ describe("a plugin's way into the registry", () => {
       }),
   );
 
-  it.scopedLive("a draft that an agent wrote is installed at the first try", () =>
+  it.scopedLive("installs an agent's draft without its packages, symlinks and git files", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       const draft = workspace.getDraftPluginPath("tickets");
@@ -120,7 +120,7 @@ describe("a plugin's way into the registry", () => {
     }),
   );
 
-  it.scopedLive("only what was validated is installed", () =>
+  it.scopedLive("refuses a draft that has changed since its validation", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       const draft = workspace.getDraftPluginPath("tickets");
@@ -162,8 +162,8 @@ describe("a plugin's way into the registry", () => {
   );
 });
 
-describe("updates", () => {
-  it.scopedLive("replace a version only after a look at what changes, and can be taken back", () =>
+describe("changing an installed plugin", () => {
+  it.scopedLive("updates a plugin only after a confirmed preview, and can undo the update", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       yield* prepareDraft(workspace, {}, exporting("first"));
@@ -242,7 +242,7 @@ describe("updates", () => {
     }),
   );
 
-  it.scopedLive("a pinned version stays, but can be switched off and removed", () =>
+  it.scopedLive("neither updates nor rolls back a pinned plugin, but can uninstall it", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       yield* prepareDraft(workspace);
@@ -277,7 +277,7 @@ describe("updates", () => {
     }),
   );
 
-  it.scopedLive("a kept version that was altered is not brought back", () =>
+  it.scopedLive("does not roll back to a stored version that was altered", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       yield* prepareDraft(workspace);
@@ -300,7 +300,7 @@ describe("updates", () => {
 });
 
 describe("drafts", () => {
-  it.scopedLive("with an empty label, like a bundle without a manifest, are refused in words", () =>
+  it.scopedLive("a draft with an empty label and a bundle without a manifest are refused", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       const refusals = yield* Effect.all([
@@ -315,7 +315,7 @@ describe("drafts", () => {
     }),
   );
 
-  it.scopedLive("whose folder is a link are neither read nor installed", () =>
+  it.scopedLive("a draft whose folder is a symlink is neither read nor installed", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       yield* prepareDraft(workspace);
@@ -333,7 +333,7 @@ describe("drafts", () => {
     }),
   );
 
-  it.scopedLive("are listed once, described and deleted, and never reach outside", () =>
+  it.scopedLive("drafts are created, changed and deleted, but nothing behind a symlink is", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       const outside = yield* tempFolder;
@@ -377,8 +377,8 @@ describe("drafts", () => {
   );
 });
 
-describe("a workspace that several use at once", () => {
-  it.scopedLive("processes that change different plugins all keep their entries", () =>
+describe("a workspace that several processes use at once", () => {
+  it.scopedLive("keeps the changes of all processes when each changes another plugin", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       const ids = ["a", "b", "c"];
@@ -413,7 +413,7 @@ describe("a workspace that several use at once", () => {
     }),
   );
 
-  it.scoped("an operation that never gets its turn leaves every plugin as it was", () =>
+  it.scoped("changes no plugin if an operation cannot get the lock of the index", () =>
     Effect.gen(function* () {
       const workspace = yield* makeWorkspace;
       yield* prepareDraft(workspace);
@@ -450,7 +450,7 @@ async function runElsewhere(root: string, operation: string): Promise<unknown> {
     import { DcpPluginWorkspace } from ${module("plugin-workspace.ts")};
     import { sampleManifest } from ${module("testing/sample-plugin.ts")};
     const stoppedAt = Date.now();
-    Date.now = () => stoppedAt; // so it waits for its turn however long the others take
+    Date.now = () => stoppedAt; // so that waiting for a lock never times out
     const config = { root: ${JSON.stringify(root)}, type: "user" };
     const workspace = await Effect.runPromise(DcpPluginWorkspace.create(config));
     await Effect.runPromise(${operation});`;

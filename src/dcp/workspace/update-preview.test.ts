@@ -47,7 +47,7 @@ const trustWith = (trust: Partial<DcpPluginManifest["trust"]>) => ({
 });
 
 describe("buildUpdatePreview", () => {
-  it("tells what changes in the sources, and which changes break their users", () => {
+  it("lists the changes of a plugin's sources, and which of them are breaking", () => {
     const { schemaDiff, requiresConfirmation } = preview({
       label: "Renamed",
       sources: [
@@ -88,7 +88,7 @@ describe("buildUpdatePreview", () => {
   });
 
   it.each<[string, Partial<DcpPluginManifest>, boolean]>([
-    ["nothing", {}, false],
+    ["no change", {}, false],
     ["a new source", { sources: [...installed.sources, { ...source!, sourceKey: "new" }] }, false],
     [
       "another host",
@@ -102,7 +102,7 @@ describe("buildUpdatePreview", () => {
     ["a higher tier", trustWith({ tier: "cloud_reviewed" }), true],
     ["a lower tier", trustWith({ tier: "local_user_trusted" }), false],
     ["no sandbox", trustWith({ sandboxRequired: false }), true],
-  ])("an update that brings %s", (_, to, isConfirmationRequired) => {
+  ])("decides whether the user must confirm an update with %s", (_, to, isConfirmationRequired) => {
     const { permissionDiff, requiresConfirmation } = preview(to);
     expect(requiresConfirmation).toBe(isConfirmationRequired);
     expect(permissionDiff.approvalReason).toBe(
@@ -113,20 +113,20 @@ describe("buildUpdatePreview", () => {
   });
 
   it.each<[string, Partial<UpdatePreviewInput>, boolean]>([
-    ["nothing", {}, false],
+    ["no problem", {}, false],
     ["a pin", { pinnedVersion: "1.0.0" }, true],
-    ["a deprecated candidate", { deprecated: true }, true],
+    ["a deprecated version", { deprecated: true }, true],
     ["an unverified origin", { provenanceVerified: false }, true],
     [
       "a validation that did not pass",
       { validation: { ...passingReport(installed), status: "warning" } },
       true,
     ],
-  ])("a candidate with %s", (_, input, isBlocked) => {
+  ])("decides whether to block an update with %s", (_, input, isBlocked) => {
     expect(preview({}, input).blocked).toBe(isBlocked);
   });
 
-  it("the token stands for what was compared, not for when or in which order it was written", () => {
+  it("makes a token that depends on the compared data, not on the time or the order of fields", () => {
     const token = preview({}).previewToken;
     const reordered = Object.fromEntries(Object.entries(installed).toReversed());
     const same = preview({}, { from: reordered as any, comparedAt: "2027-01-01T00:00:00.000Z" });
@@ -140,7 +140,7 @@ describe("buildUpdatePreview", () => {
     expect(new Set([token, ...others.map((other) => other.previewToken)]).size).toBe(5);
   });
 
-  it("can be sent as JSON, and compares only versions of one plugin", () => {
+  it("returns a preview that can be sent as JSON, and refuses to compare two different plugins", () => {
     const changed = preview(trustWith({ secretBindings: [{ ...binding, envVar: "KEY" }] }));
     const sent = JSON.parse(JSON.stringify(changed));
     expect(Schema.decodeUnknownSync(DcpUpdatePreview)(sent)).toEqual(sent);

@@ -25,7 +25,7 @@ function zipFiles(names: readonly string[], ...options: string[]): string {
 const userData = () => join(folder, "user data [1]");
 
 describe("importSqlHistoryZip", () => {
-  it("makes one file for each query, whatever its name", async () => {
+  it("stores each query in a file of its own, whatever its name", async () => {
     const queries = [
       "Dir/Query.SQL",
       "dir/deeper/ü.sql",
@@ -73,7 +73,7 @@ describe("importSqlHistoryZip", () => {
     expect(queryCount).toBe(0);
   });
 
-  it("gives each entry its own file, also with names from Windows and names that repeat", async () => {
+  it("stores all entries, even if their names repeat or come from Windows", async () => {
     const names = ["M1hler.sql", "M2hler.sql", "x1.sql", "x2.sql"];
     const sourcePath = zipFiles(names);
     // Renames only the archive's entries. In the files' text, a quote precedes the name.

@@ -87,7 +87,7 @@ function unpack(archive: string): string[] {
 }
 
 describe("packing a folder", () => {
-  it("packs exactly what the ignore rules let through", async () => {
+  it("packs exactly the files that the ignore rules allow", async () => {
     const packed = [
       "a.ts",
       "@types/b.ts",
@@ -148,10 +148,10 @@ describe("packing a folder", () => {
 
   it.each([
     { what: "a branch", head: "ref: refs/heads/main\n", commit: "0123abc" },
-    { what: "a branch that is packed", head: "ref: refs/heads/packed\n", commit: null },
+    { what: "a branch in packed-refs", head: "ref: refs/heads/packed\n", commit: null },
     { what: "a commit", head: "4567def\n", commit: "4567def" },
-    { what: "a file elsewhere", head: "ref: ../a.ts\n", commit: null },
-  ])("names the commit when HEAD names $what", async ({ head, commit }) => {
+    { what: "a file outside .git", head: "ref: ../a.ts\n", commit: null },
+  ])("returns the commit, if known, when HEAD names $what", async ({ head, commit }) => {
     writeFiles("a.ts", ".git/refs/heads/main");
     writeFileSync(join(repo, ".git/refs/heads/main"), "0123abc\n");
     writeFileSync(join(repo, ".git/HEAD"), head);
@@ -160,7 +160,7 @@ describe("packing a folder", () => {
   });
 
   it.each([".git/HEAD", ".git/refs/heads/main"])(
-    "follows no link at %s out of .git",
+    "reads no file outside .git through a symlink at %s",
     async (link) => {
       writeFiles("secret", ".git/refs/heads/main");
       writeFileSync(join(repo, ".git/HEAD"), "ref: refs/heads/main\n");
@@ -178,7 +178,7 @@ describe("packing a folder", () => {
     await expect(create()).rejects.toThrow(/ENOENT.*hler\.ts/);
   });
 
-  it("refuses a folder that was not picked, or is gone", async () => {
+  it("refuses a folder that the user has not picked, or that is gone", async () => {
     const { create } = await openArchives();
     writeFiles("src/a.ts");
     await expect(create(join(repo, "src"))).rejects.toThrow("was not selected via the file dialog");
@@ -187,7 +187,7 @@ describe("packing a folder", () => {
   });
 });
 
-describe("sending an archive away", () => {
+describe("uploading an archive", () => {
   /** A storage server. It refuses URLs that contain "denied". */
   let store: Server;
   let address: string;
@@ -207,7 +207,7 @@ describe("sending an archive away", () => {
   });
   afterAll(() => store.close());
 
-  it("uploads its bytes once and deletes it", async () => {
+  it("uploads the archive once, and then deletes it", async () => {
     writeFiles("a.ts");
     const { create, upload } = await openArchives();
     const { archivePath, sizeBytes } = await create();
@@ -234,7 +234,7 @@ describe("sending an archive away", () => {
     });
   });
 
-  it("tells why it failed, but not the address", async () => {
+  it("explains why an upload has failed, without the password in the URL", async () => {
     const { create, upload } = await openArchives();
     const { archivePath } = await create();
     const withPassword = address.replace("//", "//user:secret@");

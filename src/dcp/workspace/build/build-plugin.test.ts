@@ -26,7 +26,7 @@ const ARCHIVE =
 afterEach(() => vi.unstubAllEnvs());
 
 describe("buildPluginArtifact", () => {
-  it.scopedLive("gives one module and records what it was built from", () =>
+  it.scopedLive("builds one module, and records what it was built from", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeSamplePlugin(pluginPath, {
@@ -78,7 +78,7 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive("a build that fails voids the last validation and keeps the last record", () =>
+  it.scopedLive("deletes the validation report, but keeps the build record, if it fails", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeSamplePlugin(pluginPath);
@@ -104,7 +104,7 @@ describe("buildPluginArtifact", () => {
     "/link/private.txt",
     "/archive.zip/private.txt",
     "/archive.zip/private.txt?raw",
-  ])("an import of %s, which is not the plugin's own, is refused", (path) =>
+  ])("refuses an import of %s from outside the plugin's folder", (path) =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
@@ -123,7 +123,7 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive.each(["__virtual__", "$$virtual"])("%s leads to no file above it", (virtual) =>
+  it.scopedLive.each(["__virtual__", "$$virtual"])("reads no private file through %s", (virtual) =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
@@ -164,7 +164,7 @@ describe("buildPluginArtifact", () => {
         "src/index.ts": `export {};\n//# ${SOURCE_MAP}=file://${home}/private.txt`,
       }),
     },
-  ])("a file that fails the build through $way is named and not quoted", ({ files }) =>
+  ])("names a private file that breaks the build through $way, but never quotes it", ({ files }) =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
@@ -181,7 +181,7 @@ describe("buildPluginArtifact", () => {
     "../../key.txt?/../plugin/src/a.txt",
     "../../key.txt#/node_modules/a.txt",
     "/proc/self/environ?/node_modules/a.txt",
-  ])("an import of %s is not the plugin's own, whatever old output lies there", (name) =>
+  ])("refuses an import of %s, even if there is damaged old output", (name) =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
@@ -197,7 +197,7 @@ describe("buildPluginArtifact", () => {
   );
 
   it.scopedLive(
-    "old output is not written through, and a hash in a folder's name is no ending",
+    "replaces old output that is a hard link, and accepts a '#' in a folder's name",
     () =>
       Effect.gen(function* () {
         const home = yield* tempFolder;
@@ -217,7 +217,7 @@ describe("buildPluginArtifact", () => {
   );
 
   it.scopedLive.skipIf(process.platform !== "linux")(
-    "a name that is not UTF-8 hides no sources",
+    "fails if the name of a source is not UTF-8",
     () =>
       Effect.gen(function* () {
         const pluginPath = yield* tempFolder;
@@ -228,7 +228,7 @@ describe("buildPluginArtifact", () => {
       }),
   );
 
-  it.scopedLive("a complaint about settings of somebody else hides no other", () =>
+  it.scopedLive("shows all other messages beside one about a file outside the plugin", () =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
@@ -246,7 +246,7 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive("a source map brings no text of another file into the output", () =>
+  it.scopedLive("copies no text of a private file into the output through a source map", () =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");
@@ -268,7 +268,7 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive("maps and metafile name the plugin's files, and nothing of a foreign map", () =>
+  it.scopedLive("names only the plugin's own files in source maps and metafile", () =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       vi.stubEnv("HOME", join(home, "zoë's #1"));
@@ -301,7 +301,7 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive("packages are those nearest to the plugin, and named by their way from it", () =>
+  it.scopedLive("uses the packages nearest to the plugin, and names them by relative paths", () =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       vi.stubEnv("HOME", home);
@@ -345,7 +345,7 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive("links are neither read nor written through", () =>
+  it.scopedLive("refuses symlinks among the sources and the old output", () =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       yield* writeFiles(home, { victim: "untouched" });
@@ -374,7 +374,7 @@ describe("buildPluginArtifact", () => {
     }),
   );
 
-  it.scopedLive("without a source entrypoint nothing is written", () =>
+  it.scopedLive("writes nothing if there is no source entrypoint", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeFiles(pluginPath, { "manifest.json": sampleManifest });
@@ -388,7 +388,7 @@ describe("buildPluginArtifact", () => {
   );
 });
 
-describe("the bundler's program", () => {
+describe("running the bundler", () => {
   /** Uses the script `program` as the bundler. Returns the path of a sample plugin. */
   const withBundler = Effect.fnUntraced(function* (program: string, mode: number) {
     const folder = yield* tempFolder;
@@ -418,7 +418,7 @@ describe("the bundler's program", () => {
       text: "The esbuild executable could not be started: ",
       reason: "ExecutableNotFound",
     },
-  ])("$text", ({ bundler, mode, text, reason }) =>
+  ])("explains why the bundler does not run: $text", ({ bundler, mode, text, reason }) =>
     Effect.gen(function* () {
       const pluginPath = yield* withBundler(bundler, mode);
       const executable = join(pluginPath, "../bundler");
@@ -432,7 +432,7 @@ describe("the bundler's program", () => {
     }),
   );
 
-  it.scopedLive("writes below the home folder, where nothing stays, and not into the plugin", () =>
+  it.scopedLive("keeps unchecked output in the home folder, and deletes it afterwards", () =>
     Effect.gen(function* () {
       const installed = yield* resolveBundlerExecutable;
       // Searches for the private text when the bundler has ended and its output is not checked yet.
@@ -458,7 +458,7 @@ describe("the bundler's program", () => {
   );
 
   it.scopedLive(
-    "sees nothing of what the author changes meanwhile, and neither do the digests",
+    "builds the draft as it was at the start, even if its author changes it meanwhile",
     () =>
       Effect.gen(function* () {
         const installed = yield* resolveBundlerExecutable;
@@ -480,7 +480,7 @@ describe("the bundler's program", () => {
   it.scopedLive.each([
     { runs: 1, outcome: "own text" },
     { runs: 99, outcome: "changed during the build" },
-  ])("runs again when a package was another one during $runs of its runs", ({ runs, outcome }) =>
+  ])("runs again if packages change during $runs of its runs: $outcome", ({ runs, outcome }) =>
     Effect.gen(function* () {
       const installed = yield* resolveBundlerExecutable;
       const pluginPath = yield* withBundler(
@@ -504,7 +504,7 @@ describe("the bundler's program", () => {
     }),
   );
 
-  it.scopedLive("may warn at length", () =>
+  it.scopedLive("returns all warnings, however many there are", () =>
     Effect.gen(function* () {
       const pluginPath = yield* withBundler(
         `#!/bin/sh
@@ -522,7 +522,7 @@ describe("the bundler's program", () => {
     }),
   );
 
-  it.scopedLive("comes out of the executable of the application when that holds one", () =>
+  it.scopedLive("uses the bundler and modules inside the application's own executable", () =>
     Effect.gen(function* () {
       vi.stubEnv("ESBUILD_BINARY_PATH", " ");
       const installed = yield* resolveBundlerExecutable;

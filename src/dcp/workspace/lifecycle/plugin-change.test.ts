@@ -80,13 +80,13 @@ const update = Effect.fnUntraced(function* (workspace: DcpPluginWorkspace) {
 const OPERATIONS: [string, (workspace: DcpPluginWorkspace) => Effect.Effect<unknown, unknown>][] = [
   ["an update", update],
   ["a rollback", (workspace) => workspace.rollbackOrgPlugin("tickets")],
-  ["switching on", (workspace) => workspace.setInstalledPluginEnabled("tickets", true)],
+  ["an activation", (workspace) => workspace.setInstalledPluginEnabled("tickets", true)],
   ["an uninstallation", (workspace) => workspace.uninstallPlugin("tickets")],
 ];
 
-describe("a process that dies before any one of its file calls", () => {
+describe("a process that dies before any of its file operations", () => {
   it.scopedLive.each(OPERATIONS)(
-    "in %s leaves the old state or the new one, and blocks nobody",
+    "leaves the old or the new state if it dies during %s, and blocks no later operation",
     ([, operation]) =>
       Effect.gen(function* () {
         const workspace = yield* installedWorkspace;
@@ -95,19 +95,19 @@ describe("a process that dies before any one of its file calls", () => {
         const after = stateOf(workspace.root);
         expect(after).not.toEqual(before);
         const found = new Set<boolean>();
-        const comeAfter = Effect.fnUntraced(function* (root: string) {
+        const openAfterDeath = Effect.fnUntraced(function* (root: string) {
           const next = yield* open(root);
           expect([before, after]).toContainEqual(stateOf(root));
           found.add(stateOf(root)["workspace.json"] === before["workspace.json"]);
           const pinned = yield* Effect.either(next.setInstalledPluginPinned("tickets", true));
           expect(pinned._tag === "Right" || pinned.left._tag === "PluginNotFoundError").toBe(true);
         });
-        yield* Effect.forEach(deaths, comeAfter, { concurrency: 16 });
+        yield* Effect.forEach(deaths, openAfterDeath, { concurrency: 16 });
         expect(found).toEqual(new Set([true, false]));
       }),
   );
 
-  it.scopedLive("while it undoes the work of one that died is no worse", () =>
+  it.scopedLive("leaves an update that can still be undone if it dies while undoing it", () =>
     Effect.gen(function* () {
       const workspace = yield* installedWorkspace;
       const before = stateOf(workspace.root);
@@ -127,7 +127,7 @@ describe("a process that dies before any one of its file calls", () => {
 });
 
 describe("an update that fails", () => {
-  it.scopedLive("at any renaming leaves all as it was, also the kept copy of its own version", () =>
+  it.scopedLive("changes no file, whichever renaming has failed", () =>
     Effect.gen(function* () {
       const workspace = yield* installedWorkspace;
       yield* prepareDraft(workspace, { pluginVersion: "1.1.0" }, NEW_SOURCE);
@@ -148,7 +148,7 @@ describe("an update that fails", () => {
     }),
   );
 
-  it.scopedLive("and cannot be undone says so, and is undone by the next one who can", () =>
+  it.scopedLive("reports that it could not be undone, and is undone at the next opening", () =>
     Effect.gen(function* () {
       const workspace = yield* installedWorkspace;
       const before = stateOf(workspace.root);
@@ -170,7 +170,7 @@ describe("an update that fails", () => {
   );
 });
 
-it.scopedLive("an update installs the draft that its gate judged, not one that came after", () =>
+it.scopedLive("an update installs the draft that was checked, not a later change of it", () =>
   Effect.gen(function* () {
     const workspace = yield* installedWorkspace;
     const draft = workspace.getDraftPluginPath("tickets");

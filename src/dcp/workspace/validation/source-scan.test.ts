@@ -3,13 +3,13 @@ import { joinPermissions, observePermissions } from "./source-scan.ts";
 
 const observe = (...texts: string[]) => joinPermissions(texts.map(observePermissions));
 
-describe("the permissions that sources use", () => {
+describe("observePermissions", () => {
   it.each([
     ['fetch("https://API.example:443/v1?x")', ["api.example"]],
     ["// see http://docs.example) and `HTTPS://b.example`", ["b.example", "docs.example"]],
     ["https://münchen.example", ["xn--mnchen-3ya.example"]],
     ["https:// and https://[broken", []],
-  ])("hosts in %s", (text, hosts) => {
+  ])("finds the hosts in: %s", (text, hosts) => {
     expect(observe(text).networkHosts).toEqual(hosts);
   });
 
@@ -20,7 +20,7 @@ describe("the permissions that sources use", () => {
     ["secrets.reference, secrets.token()", ["reference", "token"]],
     ["secretsStore", ["Store"]],
     ["const { secrets } = context;", []],
-  ])("secrets in %s", (text, secrets) => {
+  ])("finds the names of secrets in: %s", (text, secrets) => {
     expect(observe(text).secretScopes).toEqual(secrets);
   });
 
@@ -32,7 +32,7 @@ describe("the permissions that sources use", () => {
     ["execSync (command)", false, true],
     ["/a/.exec(text)", false, true],
     ["const executed = spawned(1)", false, false],
-  ])("%s: files %s, processes %s", (text, fileAccess, processAccess) => {
+  ])("finds the use of files or processes: %s (%s, %s)", (text, fileAccess, processAccess) => {
     expect(observe("", text)).toMatchObject({ fileAccess, processAccess });
   });
 });

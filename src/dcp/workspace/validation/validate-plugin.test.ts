@@ -27,7 +27,7 @@ const declared = (names: string[]) => ({
 });
 
 describe("validatePluginDirectory", () => {
-  it.scopedLive("passes a built plugin and names the build", () =>
+  it.scopedLive("passes a valid plugin, and names its build in the report", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeFiles(pluginPath, authoredPluginFiles);
@@ -52,7 +52,7 @@ describe("validatePluginDirectory", () => {
     }),
   );
 
-  it.scopedLive("names all faults of a draft at once", () =>
+  it.scopedLive("reports all problems of a draft at once", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       const key = `AKIA${"A1".repeat(8)}`;
@@ -127,7 +127,7 @@ describe("validatePluginDirectory", () => {
     }),
   );
 
-  it.scopedLive("a change after the build and a recording that is no JSON are told", () =>
+  it.scopedLive("reports a change after the build, and a recording that is not JSON", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeFiles(pluginPath, authoredPluginFiles);
@@ -187,7 +187,7 @@ describe("validatePluginDirectory", () => {
     }),
   );
 
-  it.scopedLive("makes no report when a link lies among the sources", () =>
+  it.scopedLive("fails without a report if there is a symlink among the sources", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeSamplePlugin(pluginPath);
