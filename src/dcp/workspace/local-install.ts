@@ -277,8 +277,8 @@ const preparePluginInstall = Effect.fnUntraced(function* (
   allowUpdate = false,
 ) {
   const entry = metadata.plugins.installed.find((installed) => installed.pluginId === pluginId);
-  const isReal = entry !== undefined && (yield* isRegistryInstallReal(root, pluginId));
-  if (entry && isReal && !allowUpdate) {
+  const isInstalled = entry !== undefined && (yield* hasInstalledManifest(root, pluginId));
+  if (entry && isInstalled && !allowUpdate) {
     return yield* new PluginAlreadyExistsError({
       message: `Plugin with ID "${pluginId}" is already installed at ${entry.path}`,
       pluginId,
@@ -301,7 +301,7 @@ const preparePluginInstall = Effect.fnUntraced(function* (
         : withCause(PluginBuildArtifactError, "Failed to check build artifact")(cause),
     ),
   );
-  return { existing: isReal ? entry : undefined };
+  return { existing: isInstalled ? entry : undefined };
 });
 
 /**
@@ -343,7 +343,7 @@ const authorizePluginInstall = Effect.fnUntraced(function* (
 });
 
 /** Returns false if the installed plugin's manifest is missing or not a JSON object. */
-function isRegistryInstallReal(root: string, pluginId: string) {
+function hasInstalledManifest(root: string, pluginId: string) {
   return readPluginTextFile(root, "registry", pluginId, "manifest.json").pipe(
     Effect.map(holdsJsonObject),
     orIfMissing(false),

@@ -89,10 +89,10 @@ function checkTotals(
   }
   const digest = bundleFileSetDigest(files);
   const descriptions = [metadata, metadata.provenance.bundle];
-  if (descriptions.some((told) => told.sha256 !== digest || told.sizeBytes !== sizeBytes)) {
+  if (descriptions.some((stated) => stated.sha256 !== digest || stated.sizeBytes !== sizeBytes)) {
     throw invalid("Plugin bundle metadata digest or size is invalid.");
   }
-  if (descriptions.some((told) => !isDeepStrictEqual(told.files, files))) {
+  if (descriptions.some((stated) => !isDeepStrictEqual(stated.files, files))) {
     throw invalid("Plugin bundle file provenance does not match its files.");
   }
 }

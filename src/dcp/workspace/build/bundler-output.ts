@@ -28,7 +28,7 @@ const SourceMap = Schema.parseJson(
 );
 
 /** Changes source maps and metafile as if the bundler had read the draft, and not its copy. */
-export const nameDraftInOutput = Effect.fnUntraced(function* (
+export const cleanBundlerOutput = Effect.fnUntraced(function* (
   copy: DraftCopy,
   isOwnFile: IsOwnFile,
 ) {

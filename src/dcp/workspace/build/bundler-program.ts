@@ -23,7 +23,7 @@ const Metafile = Schema.parseJson(
 );
 
 /** Matches a line that names a file in the bundler's messages. The lines below quote that file. */
-export const QUOTED_PLACE = /^ {4}(?! *\d* *[│╵])(.+?)(?::\d+:\d+:)?$/gm;
+export const QUOTED_FILE_NAME = /^ {4}(?! *\d* *[│╵])(.+?)(?::\d+:\d+:)?$/gm;
 
 /** Returns the bundler's messages unchanged. They can quote any file of the user. */
 export const runBundlerProgram = Effect.fnUntraced(function* (
@@ -43,7 +43,7 @@ export const runBundlerProgram = Effect.fnUntraced(function* (
           ),
           (metafile) => Object.keys(metafile.inputs),
         );
-    const quoted = [...messages.matchAll(QUOTED_PLACE)].map(([, name = ""]) => name);
+    const quoted = [...messages.matchAll(QUOTED_FILE_NAME)].map(([, name = ""]) => name);
     const now = yield* callFileSystem(() => lastChanges(copy, [...inputs, ...quoted]));
     if (isDeepStrictEqual(now, before)) return { hasFailed, messages, inputs };
     before = now;

@@ -3,12 +3,12 @@ import { join } from "node:path";
 import { Effect } from "effect";
 import { ENTRYPOINT, METAFILE } from "../plugin-layout.ts";
 import { resolveBundlerExecutable } from "./build-tools.ts";
-import { nameDraftInOutput } from "./bundler-output.ts";
+import { cleanBundlerOutput } from "./bundler-output.ts";
 import { runBundlerProgram } from "./bundler-program.ts";
 import type { DraftCopy } from "./draft-copy.ts";
 import { DcpPluginBuildError } from "./errors.ts";
 import { findImportableModules } from "./importable-modules.ts";
-import { findOwnFiles, foreignInputs, presentMessages } from "./own-files.ts";
+import { findOwnFiles, foreignInputs, removeForeignQuotes } from "./own-files.ts";
 
 /** Writes the module into the copy. Returns the lines of the bundler's warnings. */
 export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (options: {
@@ -35,7 +35,7 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
     ...modules.map(({ specifier, path }) => `--alias:${specifier}=${path}`),
     "--log-level=warning",
   ]);
-  const shown = presentMessages(messages, copy, isOwnFile);
+  const shown = removeForeignQuotes(messages, copy, isOwnFile);
   if (hasFailed) return yield* new DcpPluginBuildError({ message: shown, cause: undefined });
   // The bundler reads any JSON or text file that a source imports, even through a symlink.
   const foreign = foreignInputs(inputs, copy, isOwnFile);
@@ -45,7 +45,7 @@ export const runPluginBundler = Effect.fn("dcp.runPluginBundler")(function* (opt
       cause: foreign,
     });
   }
-  yield* nameDraftInOutput(copy, isOwnFile);
+  yield* cleanBundlerOutput(copy, isOwnFile);
   return shown
     .split("\n")
     .map((line) => line.trim())

@@ -9,7 +9,7 @@ import { resolve, sep } from "node:path";
 import { Effect } from "effect";
 import { isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
 import { callFileSystem } from "../plugin-files.ts";
-import { QUOTED_PLACE } from "./bundler-program.ts";
+import { QUOTED_FILE_NAME } from "./bundler-program.ts";
 import { type DraftCopy, nameInDraft, pathInDraft, pathsMeantBy } from "./draft-copy.ts";
 import type { ImportableModule } from "./importable-modules.ts";
 
@@ -38,16 +38,16 @@ export const findOwnFiles = Effect.fnUntraced(function* (
  * files are only named. The bundler reads and quotes more than imports, such as settings that a
  * `tsconfig.json` extends.
  */
-export function presentMessages(text: string, copy: DraftCopy, isOwnFile: IsOwnFile): string {
+export function removeForeignQuotes(text: string, copy: DraftCopy, isOwnFile: IsOwnFile): string {
   let kept = "";
   for (const message of text.split(/^(?=[✘▲] \[)/m)) {
-    const places = [...message.matchAll(QUOTED_PLACE)].map(([, name = ""]) => name);
+    const places = [...message.matchAll(QUOTED_FILE_NAME)].map(([, name = ""]) => name);
     const foreign = places
       .map((name) => ({ name, path: foreignFileOf(name, copy.folder, isOwnFile) }))
       .find(({ path }) => path !== undefined);
     kept += foreign
       ? `The bundler complains about a file that is not the plugin's own: ${pathInDraft(copy, foreign.path!)}\n`
-      : message.replace(QUOTED_PLACE, (line, name: string) =>
+      : message.replace(QUOTED_FILE_NAME, (line, name: string) =>
           line.replace(name, () => nameInDraft(copy, name)),
         );
     // The ending of an import can contain line breaks, so what follows can be part of this message.
