@@ -78,7 +78,7 @@ export function readLinkFree(path: string): string {
   }
 }
 
-/** Returns the entries of a folder. Their `parentPath` must not be used. */
+/** Returns the entries of a folder. Their `parentPath` is no longer valid. */
 export function readFolderLinkFree(path: string): Dirent[] {
   using folder = holdFolder(path);
   return readdirSync(folder.path, { withFileTypes: true });

@@ -83,7 +83,7 @@ export function canonicalPluginRoot(
   });
 }
 
-/** The folders that `canonicalPluginRoot` has returned. There are at most as many as plugins. */
+/** The folders that `canonicalPluginRoot` has returned, at most one for each plugin. */
 const resolvedRoots = new Set<string>();
 
 /** @public */
