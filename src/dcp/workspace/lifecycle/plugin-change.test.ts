@@ -107,7 +107,7 @@ describe("a process that dies before any of its file operations", () => {
       }),
   );
 
-  it.scopedLive("leaves an update that can still be undone if it dies while undoing it", () =>
+  it.scopedLive("can undo an update even if an earlier attempt to undo it was interrupted", () =>
     Effect.gen(function* () {
       const workspace = yield* installedWorkspace;
       const before = stateOf(workspace.root);
@@ -148,7 +148,7 @@ describe("an update that fails", () => {
     }),
   );
 
-  it.scopedLive("reports that it could not be undone, and is undone at the next opening", () =>
+  it.scopedLive("reports that undoing it failed, and is undone when the workspace reopens", () =>
     Effect.gen(function* () {
       const workspace = yield* installedWorkspace;
       const before = stateOf(workspace.root);
