@@ -1,7 +1,4 @@
-/**
- * Reads and writes the file that lists the nodes which an agent has created. The `kelto` tool
- * writes the same file, so fields that are unknown here are kept.
- */
+/** The nodes that an agent has made. The `kelto` tool keeps the same file, so what we do not know stays as it is. */
 import { errorMessage, hasErrorCode } from "../../base/error-cause.ts";
 import { readFolderLinkFree, readLinkFree, writeLinkFree } from "../../base/link-free-files.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";

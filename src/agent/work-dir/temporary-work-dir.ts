@@ -1,7 +1,7 @@
 /**
- * Creates and deletes the agents' work directories. They contain an agent's token, so none may be
- * left behind. If the process ends before it has disposed of its runtimes, it deletes their
- * directories when it exits. After a crash, the next start does that.
+ * Work directories hold an agent's token, so none may stay behind. A restart or a quick quit ends the
+ * process without releasing its runtimes; what is left then goes with the process, or after a crash with
+ * the next start.
  */
 import { setTimeout } from "node:timers/promises";
 import {
@@ -12,7 +12,7 @@ import {
 import { makeProcessFolder } from "../../base/process-folders.ts";
 import { removeTree, removeTreesAtExit } from "../../base/remove-tree.ts";
 
-/** Paths with this prefix are removed from logs. */
+/** Logs are cleaned of paths with this prefix. */
 const PREFIX = "kelto-local-agent-";
 
 const existing = new Set<string>();

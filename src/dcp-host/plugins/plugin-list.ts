@@ -1,7 +1,4 @@
-/**
- * Lists the plugins of all workspaces. A broken plugin or workspace is left out, and does not hide
- * the others.
- */
+/** All plugins of all workspaces. The list always comes: what is broken is missing from it and hides nothing else. */
 import { Effect } from "effect";
 import { readFolderLinkFree } from "../../base/link-free-files.ts";
 import { runPromise } from "../../base/run-promise.ts";

@@ -1,7 +1,4 @@
-/**
- * Repairs plugin workspaces and reads their files. Any file can be missing or invalid, because
- * users and agents write there.
- */
+/** Careful looks into the plugin workspaces, where people and agents write whatever they like. */
 import { relative, resolve, sep } from "node:path";
 import { Effect } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
