@@ -8,7 +8,8 @@ import { spawn, type ChildProcess } from "node:child_process";
 export function killWhenMainEnds(child: ChildProcess, ending = "kill -9 $1"): void {
   if (child.pid === undefined) return;
   const watcher = runAfterMain(ending, String(child.pid));
-  child.once("exit", () => watcher.kill("SIGKILL")); // another process can get the child's id now
+  // Otherwise the watcher could kill another process that gets the same id later.
+  child.once("exit", () => watcher.kill("SIGKILL"));
 }
 
 /**
@@ -27,7 +28,7 @@ function runAfterMain(command: string, argument: string): ChildProcess {
   const watcher = spawn("/bin/sh", ["-c", `read -r _; ${command}`, "sh", argument], {
     stdio: ["pipe", "ignore", "ignore"],
     env: {},
-    detached: true, // otherwise Ctrl+C in a terminal would end the watcher first
+    detached: true, // so that Ctrl+C in a terminal does not end this shell
   });
   watcher.on("error", (error) => console.warn("Something may outlast this process:", error));
   watcher.unref();

@@ -19,8 +19,8 @@ export function sha256Hex(data: string | Uint8Array): string {
   return hash("sha256", data, "hex");
 }
 
-// Builds the text itself. A copy of the object with sorted keys would still list whole numbers
-// first, and lose a key `__proto__`.
+// `JSON.stringify` would need a copy of each object with sorted keys. Such a copy would still list
+// whole numbers first, and lose a key `__proto__`.
 function canonicalText(given: unknown, key: string): string | undefined {
   const value = hasToJson(given) ? given.toJSON(key) : given;
   if (Array.isArray(value)) {

@@ -1,7 +1,6 @@
 /**
- * Logs errors whose text can contain a user's data, such as rows, files and their names. Crash
- * reports include all console lines except those of `console.info`. The report of a later crash
- * also lists `info` lines, but never the objects that were logged with them.
+ * Logs errors whose text can contain a user's data, such as rows, files and their names, but keeps
+ * that text out of crash reports: they never contain objects that were logged with `console.info`.
  */
 import { summarizeErrorForLog } from "./log-redaction.ts";
 

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { describe, expect, it } from "vitest";
 import { redactionHash, sanitizeLogValue, summarizeErrorForLog } from "./log-redaction.ts";
 
-/** Returns the hash that a tag shows for this text. */
+/** Returns the hash in the tag that replaces this text. */
 function hashOf(text: string): string {
   return createHash("sha256").update(text).digest("hex").slice(0, 16);
 }

@@ -142,8 +142,8 @@ function sanitizeText(text: string): string {
 
 /**
  * Replaces each piece of SQL with a tag. A piece begins with an opening word, and ends
- * `MAX_SQL_TAIL` characters after the last inner word that is near enough. A single regular
- * expression could do that too, but would be very slow in a text full of opening words.
+ * `MAX_SQL_TAIL` characters after the last inner word that follows within `MAX_SQL_GAP`. A single
+ * regular expression could do that too, but would be very slow in a text full of opening words.
  */
 function replaceSqlSpans(text: string): string {
   const parts: string[] = [];

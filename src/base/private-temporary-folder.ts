@@ -38,8 +38,8 @@ export function claimPrivateTemporaryFolder(): string {
 }
 
 /**
- * Removes the folders that killed processes have left, even if the private folder had another name
- * then. Never rejects.
+ * Removes the folders that killed processes have left in any private folder of this user. Never
+ * rejects.
  */
 export async function removeAbandonedTemporaryFolders(prefix: string): Promise<void> {
   for (const name of await readdir(systemTemporaryFolder()).catch(() => [])) {
@@ -60,7 +60,7 @@ function claimFolder(folder: string): boolean {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
   if (!isOwnFolder(folder)) return false;
-  chmodSync(folder, 0o700); // a late write may have created a folder that others can read
+  chmodSync(folder, 0o700); // an existing folder may be readable by others
   return true;
 }
 

@@ -14,8 +14,8 @@ export function shellWord(value: string): string {
 }
 
 /**
- * Adds double quotes and returns one line, for titles. A line break becomes the two characters
- * `\n`.
+ * Adds double quotes. A line break becomes the two characters `\n`, so that the command stays on
+ * one line.
  */
 export function shellText(value: string): string {
   return JSON.stringify(value).replace(/[$`]/g, "\\$&");

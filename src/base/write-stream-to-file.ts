@@ -57,8 +57,8 @@ async function writeWhole(file: FileHandle, bytes: Uint8Array): Promise<void> {
 let collector: NodeJS.GCFunction | undefined;
 
 /**
- * Returns the engine's garbage collector. The flag is on only while one new context is created, so
- * that no other script gets the function.
+ * Returns the engine's garbage collector. Only script contexts that are created with the flag
+ * `--expose-gc` have this function, so the flag is set for a single new context.
  */
 function takeCollector(): NodeJS.GCFunction {
   setFlagsFromString("--expose-gc");

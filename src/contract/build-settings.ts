@@ -10,7 +10,7 @@ export interface BuildSettings {
   readonly makerDomain: string;
   /** The company's second web domain. Only its sub-domain `www` is special. */
   readonly makerSecondDomain: string;
-  /** The product's web domain. It has the same special sub-domains. */
+  /** The product's web domain. It has the same special sub-domains as `makerDomain`. */
   readonly productDomain: string;
   /** The port on localhost where developers serve the page that the application opens first. */
   readonly devEntryPort: number;
@@ -20,7 +20,7 @@ export interface BuildSettings {
     readonly scriptHost: string;
     readonly telemetryHost: string;
   };
-  /** Other hosts to which the product's pages may send requests. */
+  /** Hosts outside our own domains that the product's pages may use. */
   readonly pageHosts: {
     readonly botChallenge: string;
     /** The sub-domains of this domain store uploads. */

@@ -272,11 +272,11 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect
       .poll(desktop.log)
       .toContain("What the application remembers goes to a temporary folder");
-    // Pi's commands can reach everything in the temporary folder except for this `kelto-*` folder.
+    // The data must lie in the `kelto-*` folder, which the sandbox hides from Pi's commands.
     const folders = () => globSync("kelto-*/desktop-*", { cwd: home });
     expect(folders()).toHaveLength(1);
     desktop.process.kill("SIGKILL");
-    await expect.poll(folders).toEqual([]); // the folder held sign-ins
+    await expect.poll(folders).toEqual([]); // must not stay: the folder contained sign-ins
   });
 
   it("keeps a page's local storage in a folder whose name the user's locale cannot encode", async () => {

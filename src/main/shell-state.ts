@@ -49,7 +49,10 @@ export interface ShellState {
 /** How far the window's first sign-in has come. `auth-handoff.ts` changes the phase. */
 export interface NavigationState {
   readonly phase: "startup" | "handoff" | "settled";
-  /** The last page of the previous window, or the entry page. A waiting link is opened instead. */
+  /**
+   * The page that the window opens first unless a link is waiting: the last page of the previous
+   * window, or the entry page.
+   */
   readonly originalUrl: string;
   readonly startupNavigationSource: StartupNavigationSource;
 }

@@ -86,7 +86,7 @@ async function guardLaunch({ desktop, services }: ShellState): Promise<LaunchGua
 }
 
 /**
- * Exits in the signal handler itself. Ctrl+C also ends the browser, which would start an ordinary
+ * Exits at once on Ctrl+C. Ctrl+C also ends the browser, which would otherwise start an ordinary
  * quit.
  */
 function exitOnSignals(userData: string): void {

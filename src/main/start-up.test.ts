@@ -48,7 +48,7 @@ async function start(given: Partial<ServiceLoaders> = {}, options: ScriptedDeskt
   });
   await settle();
 }
-/** Calls `happen` when the application is the only instance, but no handler is loaded yet. */
+/** Starts the application, and calls `happen` before the handlers of its events are loaded. */
 const startWhile = (happen: () => void) =>
   start({
     installMarker: async () => {

@@ -1,6 +1,6 @@
 /**
- * Opens the window, already while the browser starts, and then starts the services that can follow
- * it. An error in one service does not stop the others.
+ * Opens the window while the browser is still starting, and starts most services after it. An error
+ * in one service does not stop the others.
  */
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -13,7 +13,7 @@ import { buildApplicationMenuTemplate } from "./window/menus.ts";
 import { installWebSecurityPolicy } from "./window/web-security.ts";
 import { createMainWindow, showMainWindow } from "./window/window.ts";
 
-/** How long the other services wait for the first page to show. */
+/** How long most services wait for the first page to show before they start. */
 const FIRST_PAGE_WAIT_MS = 1_000;
 
 export async function startUp(shell: ShellState, launch: LaunchGuardDecision): Promise<void> {
@@ -59,7 +59,7 @@ export async function startUp(shell: ShellState, launch: LaunchGuardDecision): P
   const started = Promise.all([
     startPart(services.agentServer, {
       failure: "[LocalAgentServer] Failed to start:",
-      start: (server) => server.ensureStarted().catch(() => {}), // already logged
+      start: (server) => server.ensureStarted().catch(() => {}), // the error is already logged
     }),
     startPart(services.warehouseHost, {
       failure: "[warehouse-host] Failed to initialize:",
@@ -94,7 +94,7 @@ async function startPart<T>(
   }
 }
 
-/** Shows errors in the window, also if an update did not finish before this launch. */
+/** Starts the updater. The window shows an error if that or the last update has failed. */
 async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision): Promise<void> {
   try {
     await updater.start();
@@ -103,7 +103,8 @@ async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision)
     updater.mirrorFailure(error);
     return;
   }
-  // In any other state the page has already asked for a new check, which retries the update.
+  // If the state is not "idle", the page has already asked for a new check, which also retries the
+  // update.
   if (launch.action !== "recover" || updater.getState().status !== "idle") return;
   const { targetVersion, fromVersion } = launch;
   updater.mirrorFailure(

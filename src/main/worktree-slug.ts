@@ -14,7 +14,10 @@ export function desktopWorktreeSlug(checkout: string): string {
   return slug === "" ? "local" : slug;
 }
 
-/** Without a desktop environment, `xdg-open` takes a link for a file when its scheme has a digit. */
+/**
+ * Returns a scheme without digits. Without a desktop environment, `xdg-open` would take links of a
+ * scheme with a digit for files.
+ */
 export function developmentUrlScheme(worktreeSlug: string): string {
   const words = ["zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"];
   return `halvex-dev-${worktreeSlug.replaceAll(/\d/g, (digit) => words[Number(digit)] ?? digit)}`;

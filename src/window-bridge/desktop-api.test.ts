@@ -3,7 +3,7 @@ import { createDesktopApi } from "./desktop-api.ts";
 import type { Bridge, BridgeMessage } from "./page-bridge-members.ts";
 import { registerRpcPortRelay } from "./rpc-port-relay.ts";
 
-/** A fake bridge that records what the page sends. `push` sends it a message. */
+/** A fake bridge that records what the page sends. `push` sends a message to the page. */
 function recordingBridge(pageArguments: readonly string[] = []) {
   const sent: unknown[][] = [];
   const listeners = new Map<string, Set<(message: BridgeMessage) => void>>();

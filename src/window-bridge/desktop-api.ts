@@ -15,8 +15,8 @@ export type DesktopApi = ReturnType<typeof createDesktopApi>;
 
 export function createDesktopApi(bridge: Bridge) {
   /**
-   * Drops further arguments. Otherwise a page that uses such a function as a click handler would
-   * send the click event along.
+   * Sends only the first `argumentCount` arguments. Otherwise a page that uses an API function as a
+   * click handler would also send the click event.
    */
   const request =
     (key: keyof typeof DesktopInvokeChannels, argumentCount = 1) =>

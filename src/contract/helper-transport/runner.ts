@@ -1,7 +1,7 @@
 /**
- * The helper process's end of the RPC connection to the main process. It reports that the process
- * is ready as soon as it listens. Code that needs the next message from the main process must
- * therefore listen before that.
+ * The helper process's end of the RPC connection to the main process. As soon as it listens, it
+ * reports that the helper is ready. The main process answers with messages such as the port of a
+ * side bridge, so the code that needs the port must already be listening.
  */
 import { WorkerError } from "@effect/platform/WorkerError";
 import { PlatformRunner, PlatformRunnerTypeId } from "@effect/platform/WorkerRunner";

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { createPortPair } from "../../platform/ports.ts";
 import { closeBridgeClient, createBridgeClientState, sendBridgeRequest } from "./side-bridge.ts";
 
-/** Creates a bridge that has no port until `handOver`. The main process only records requests. */
+/** Creates a bridge that gets its port from `handOver`. `asked` lists the requests it has sent. */
 function openBridge() {
   const [main, helper] = createPortPair();
   const state = createBridgeClientState();

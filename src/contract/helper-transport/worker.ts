@@ -55,8 +55,8 @@ const platform = Worker.makePlatform<() => HelperProcess>()({
     Effect.sync(() => {
       const fail = (reason: "spawn" | "unknown", cause: unknown) =>
         Deferred.unsafeDone(deferred, Exit.fail(new WorkerError({ reason, cause })));
-      // Report at once that the helper is ready. Otherwise Effect would wait for that for ever,
-      // even if the helper never starts.
+      // Tell Effect at once that the helper is ready. Otherwise Effect would wait for ever for a
+      // helper that never starts.
       emit([0]);
       if (Either.isLeft(port.started)) return fail("spawn", port.started.left.error);
       const helper = port.started.right;

@@ -35,13 +35,13 @@ export interface AiTelemetryOptions {
   /** The client for crash reports, if it is running. */
   readonly sentryClient?: object | undefined;
   readonly sentryOtlpEndpoint?: OtlpEndpoint | undefined;
-  /** Creates the processor that sends the spans, instead of the default one. */
+  /** Creates the processor that sends the spans. By default, they go to `sentryOtlpEndpoint`. */
   readonly sentryOtlpSpanProcessorFactory?: (() => SpanProcessor) | undefined;
-  /** Decides which turns are exported, instead of one in ten. */
+  /** Decides which turns are exported. By default, one in ten is. */
   readonly sentrySamplerFactory?: (() => Sampler) | undefined;
   /** Added to every exported span. */
   readonly sentrySpanMetadata?: Attributes | undefined;
-  /** Lets the crash-reporting client join the tracing context. */
+  /** Called before spans are exported, to connect the crash-reporting client with the tracing. */
   readonly setupSentryOtel?: (() => void) | undefined;
   /** False means that no global context manager is installed. */
   readonly installContextManager?: boolean | undefined;
@@ -63,7 +63,7 @@ export class SentryOtlpEndpointMissingError extends Error {
 interface AiTelemetryState {
   readonly provider?: NodeTracerProvider;
   readonly integration?: OpenTelemetry;
-  /** Spans contain prompts and answers only if they stay on this computer. */
+  /** Whether spans contain prompts and answers. False if the spans leave this computer. */
   readonly recordContent: boolean;
 }
 

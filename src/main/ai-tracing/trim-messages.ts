@@ -1,6 +1,6 @@
 /**
- * Shortens the chat histories in spans. Every model call of an agent's turn repeats the history so far, so
- * only the span of the whole turn keeps it.
+ * Shortens the chat histories in spans. Every model call of an agent's turn repeats the history so
+ * far, so only the span of the whole turn keeps it.
  */
 import type { AttributeValue } from "@opentelemetry/api";
 import type { ReadableSpan, SpanProcessor } from "@opentelemetry/sdk-trace-node";

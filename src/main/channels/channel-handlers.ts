@@ -1,6 +1,7 @@
 /**
- * Registers handlers for the page's requests and one-way messages. All bridge channels use these
- * two functions, so each payload is decoded before its handler runs.
+ * Registers handlers for the page's requests and one-way messages. Each payload is decoded before
+ * its handler runs, but nothing here checks who has sent it. Handlers that need this check call
+ * `isTrustedSender` from `trusted-sender.ts`.
  */
 import { Effect, Schema } from "effect";
 import {

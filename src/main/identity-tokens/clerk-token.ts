@@ -32,7 +32,7 @@ export function requestClerkTokenFromWindow(shell: ShellState): Promise<string |
       console.warn("[desktop-zero] Clerk token request timed out after 5s");
       end(null);
     }, ANSWER_LIMIT_MS);
-    // Does not use `handleMessage`, which ignores an invalid answer: here that must end the wait.
+    // `handleMessage` would ignore an invalid answer, but such an answer must end the wait.
     const stopListening = desktop.pageChannels.listen(
       DesktopSendChannels.clerkTokenResponse,
       (sender, token) => {

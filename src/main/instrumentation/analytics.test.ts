@@ -12,7 +12,7 @@ beforeEach(() => {
   vi.spyOn(globalThis, "fetch");
 });
 afterEach(async () => {
-  // The code does not wait until most events are sent. If one fails late, its warning would appear
+  // Most events are sent in the background. If one failed after its test, the warning would appear
   // in the next test.
   await Promise.allSettled(vi.mocked(fetch).mock.results.map(({ value }) => value));
   await setImmediate();

@@ -103,8 +103,8 @@ export async function postAnalyticsCapture(
 }
 
 /**
- * Called by the page when the user clicks "Get started", because the application reports these
- * clicks.
+ * Called by the page when the user clicks "Get started". Returns whether the click could be
+ * reported.
  */
 export async function captureGetStartedClicked(): Promise<{ readonly success: boolean }> {
   try {

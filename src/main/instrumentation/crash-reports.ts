@@ -110,7 +110,8 @@ export async function flushCrashReports(timeoutMs: number): Promise<void> {
 }
 
 /**
- * Returns what tracing needs to send spans to the same service. Undefined if crash reports are off.
+ * Returns what tracing needs to send spans to the crash-report service. Undefined if crash reports
+ * are off.
  */
 export function crashReportTracing() {
   const client = sentry?.getClient();

@@ -20,7 +20,7 @@ export interface FileLog {
 /** From this call on, every line of the console is also written to the file. */
 export function copyConsoleToFile(file: string): FileLog {
   const terminal = { ...console };
-  let bytes = Number.POSITIVE_INFINITY; // unknown before the first line
+  let bytes = Number.POSITIVE_INFINITY; // so that the first line looks up the file's size
   let isFailing = false;
 
   const log: FileLog = {
@@ -47,8 +47,8 @@ export function copyConsoleToFile(file: string): FileLog {
 }
 
 /**
- * Renames the file if it is too large. Returns the size of the file that is written next. Another
- * process may have renamed the old one already.
+ * Renames the log file if it is still too large: another process may have renamed it already.
+ * Returns the size of the log file that is written from now on.
  */
 export function rotateIfTooLarge(file: string): number {
   mkdirSync(dirname(file), { recursive: true });

@@ -17,7 +17,7 @@ export async function loadLocalAgentServerModule(
 ): Promise<LocalAgentServerModule> {
   const { app, secretStorage } = desktop;
   const { userData, resources } = app.folders;
-  // Quitting sends the last traces only if this service is loaded.
+  // Load the tracing service now, because quitting sends the last traces only if it is loaded.
   await services.aiTracing.load();
   configureAiTelemetry(desktopAiTelemetryOptions());
   setUpAgentApplication({
@@ -41,7 +41,7 @@ export async function loadLocalAgentServerModule(
     ...server,
     async startLocalAgentServer(config) {
       const connectionInfo = await server.startLocalAgentServer(config);
-      warmUpNode(connectionInfo.baseUrl).catch(() => {}); // without it the first message is slower
+      warmUpNode(connectionInfo.baseUrl).catch(() => {}); // only makes the first message faster
       return connectionInfo;
     },
     getLocalAgentProviderModeState,

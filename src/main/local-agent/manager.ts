@@ -7,7 +7,7 @@ type ConnectionInfo = typeof LocalAgentConnectionInfo.Type;
 export interface LocalAgentServerManager extends AgentServer {
   /** All callers share one start. After a failure, which is logged, the next caller tries again. */
   ensureStarted(): Promise<ConnectionInfo>;
-  /** Waits for a start that is under way. Also loads and stops a server that was never started. */
+  /** Waits for a start that is under way. Also loads the server's module if necessary. */
   stop(): Promise<void>;
   /** Returns undefined until the server has been loaded. */
   getServer(): LocalAgentServerModule | undefined;

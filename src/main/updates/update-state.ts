@@ -90,9 +90,9 @@ export function reduceDesktopUpdate(
 }
 
 /**
- * Returns whether a new check must not start now. After an error, an automatic check starts only if
- * the error came from an earlier automatic check or its download, for example without a network.
- * The user's own check starts only if a check had failed: other steps have to be retried.
+ * Returns whether a new check must not start now. After an error, an automatic check can start only
+ * if an automatic check or its download has failed, perhaps without a network. The user can start a
+ * check only after a failed check. After other errors, the user retries the failed step.
  */
 function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
   if (state.status !== "error") return state.status !== "idle";

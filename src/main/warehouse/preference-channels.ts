@@ -62,7 +62,7 @@ export function registerPreferenceChannels({ pageChannels, windows }: Desktop): 
   };
   onAutoSyncEnabledChange((autoSyncEnabled) => {
     broadcast("autoSyncEnabledChanged", { autoSyncEnabled });
-    // This state also says whether auto-sync is paused.
+    // The state of the data sources says whether auto-sync is paused, so it has changed too.
     broadcast("localDesktopSourceStateChanged", getLocalDesktopSourceState());
   });
   onLocalDesktopSourceStateChange((state) => broadcast("localDesktopSourceStateChanged", state));

@@ -56,7 +56,7 @@ function decodedWholly(text: string): string {
   const decoded: string[] = [];
   for (const character of text) {
     decoded.push(character);
-    // The decoded character can complete another code.
+    // The decoded character can complete another code, as in "%4%31".
     for (;;) {
       const [, code] = /^%([0-7][0-9a-f])$/i.exec(decoded.slice(-3).join("")) ?? [];
       if (code === undefined) break;

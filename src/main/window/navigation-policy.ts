@@ -23,8 +23,8 @@ const SIGN_IN_PAGES = [...SIGN_IN_ENTRY_PATHS, "/desktop", "/desktop-auth"];
 const PASSING_PATHS = [...SIGN_IN_ENTRY_PATHS, "/redirect", "/desktop-auth", "/onboarding"];
 
 /**
- * Keeps sign-in pages in the window while it is signing in. Otherwise they open in the system's
- * browser.
+ * Keeps sign-in pages in the window while the user signs in there. Otherwise they open in the
+ * system's browser.
  */
 export function decideNavigation(
   url: string,

@@ -80,8 +80,8 @@ function addSources(directives: string[], name: string, added: readonly string[]
     directives[at] = [name, ...sources].join(" ");
     return;
   }
-  // A missing directive means that `default-src` applies. If that is missing too, nothing is
-  // restricted, and it stays so.
+  // If the directive is missing, `default-src` applies. If that is missing too, all sources are
+  // allowed, and there is nothing to add.
   const fallback = find("default-src");
   if (fallback < 0) return;
   const allowed = sourcesAt(fallback).filter((source) => source.toLowerCase() !== "'none'");

@@ -63,8 +63,8 @@ export function createMainWindow(shell: ShellState): void {
   });
   window.on("readyToShow", () => {
     window.show({ focus: !settings.isHotRestart });
-    // A new window means that the user goes on, so close the question whether to quit. If it closed
-    // earlier, the browser would have no window left, and would end.
+    // A new window means that the user keeps working, so close the question whether to quit. Until
+    // now the question may have been the browser's only window, without which the browser ends.
     shell.quitQuestion?.abort();
     void showSignInQuestion(shell);
   });
@@ -153,8 +153,8 @@ function chooseFirstPage(shell: ShellState, lastUrl: string | undefined): string
 }
 
 /**
- * Loads the entry page if the reopened address is a file. There is no way back into the product
- * from a PDF, whose address earlier versions stored. A download would leave the window empty.
+ * Loads the entry page if the reopened address is a file. A PDF has no way back into the product,
+ * and a download would leave the window empty. Earlier versions stored the addresses of PDFs.
  */
 function leaveFile({ settings }: ShellState, window: AppWindow, loading: Promise<boolean>): void {
   const leave = () => {

@@ -13,7 +13,7 @@ const handlers = TestCalls.toLayer(
   Effect.gen(function* () {
     const released = yield* Deferred.make<string>();
     const bridge = yield* openBridge;
-    // The port must not be lost while the handlers are still being created.
+    // Create the handlers slowly: the port that the main process sends must not be lost meanwhile.
     yield* Effect.sleep("50 millis");
     return {
       Echo: ({ text }) => Effect.succeed(text),
