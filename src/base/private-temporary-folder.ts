@@ -13,7 +13,7 @@ import { removeAbandonedFolders } from "./process-folders.ts";
 /** Tells helper processes the folder of the main process. They may write in no other. */
 export const PRIVATE_TEMPORARY_FOLDER_VARIABLE = "KELTO_TEMPORARY_FOLDER";
 
-/** Set if another user has already taken the folder's usual name. Only that user can free it. */
+/** Replaces the user id in the folder's name if another user has already taken that name. */
 let otherName: string | undefined;
 
 /**

@@ -258,7 +258,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     first.process.kill("SIGINT");
     expect(await first.exited).toBe(130);
     expect(existsSync(join(userData(), "dev-hot-restart-marker.json"))).toBe(true);
-    await expect.poll(processes).toEqual([]); // otherwise the old page could take the next task
+    await expect.poll(processes).toEqual([]); // or `page.run` could still reach the old page
 
     for (const file of globSync(join(userData(), "*.json"))) writeFileSync(file, '{"bounds":[');
     launch();

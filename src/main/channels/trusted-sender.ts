@@ -10,7 +10,7 @@ export function isTrustedSender(shell: ShellState, sender: Sender): boolean {
   );
 }
 
-/** Returns the page's address if the sending frame is already gone. */
+/** Returns the address of the sending frame, or of its page if the frame is already gone. */
 export function senderUrl({ frame, page }: Sender): string {
   return frame?.url ?? page.url;
 }

@@ -94,8 +94,8 @@ function summarizeAuthCookie(cookie: Cookie, kind: AuthCookieKind, now: number) 
 }
 
 /**
- * The cookie's value names user, session, organisation and shard. Hashes are enough to tell them
- * apart in the log.
+ * The value of a `halvex-hint` cookie names user, session, organisation and shard. Hashes are
+ * enough to tell them apart in the log.
  */
 function summarizeHint(value: string) {
   const [user, session, organisation, shard] = value.split(":");

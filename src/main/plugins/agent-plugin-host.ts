@@ -17,7 +17,7 @@ export const agentPluginHost: PluginHost = {
       async run(source) {
         const run = { ...source, pluginVersion: version, trustTier: "local_user_trusted" } as const;
         const result = await executeDcpPluginForJsonRows(plugin.prepare(run));
-        // The sandbox host writes audit entries only for failed runs. Those of other runs are
+        // The sandbox host writes audit entries only for failed runs. Those of successful runs are
         // written here.
         recordDcpAuditDiagnostics(result.answer);
         return result;

@@ -1,5 +1,5 @@
 /**
- * Checks what arrives on the page's RPC port. The page is not trusted: messages of another shape
+ * Checks what arrives on the page's RPC port. The page is not trusted: messages of an unknown shape
  * are ignored, and frames that could exhaust the memory are refused before they are decoded.
  */
 import type { FromClientEncoded } from "@effect/rpc/RpcMessage";

@@ -47,7 +47,7 @@ export async function showSignInQuestion(shell: ShellState): Promise<void> {
     isWanted,
   });
   if (!isWanted) {
-    shell.handledDeepLink = undefined; // the user may open the link again
+    shell.handledDeepLink = undefined; // so that the same link can be opened again
     return;
   }
   mainWindow.restoreAndFocus();

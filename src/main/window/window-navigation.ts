@@ -27,7 +27,7 @@ const ORG_SWITCH_MS = 30_000;
 /** The pause before the entry page is loaded for the second time in a row. It doubles each time. */
 const FIRST_PAUSE_MS = 1_000;
 const LONGEST_PAUSE_MS = 60_000;
-/** After this time without a reload of the entry page, the next one needs no pause. */
+/** After this time without a reload of the entry page, the next reload needs no pause. */
 const PAUSE_RESET_MS = 30_000;
 
 const ALLOWED_REDIRECT_EVENTS: Partial<Record<AuthEntryDecision["reason"], string>> = {
@@ -41,8 +41,8 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
   const { settings } = shell;
 
   const entryPage = watchReturns(window, settings.entryUrl);
-  // The entry page can redirect to a page that would lead back to it. So it is not loaded again
-  // while it is still loading.
+  // The entry page can redirect to a page from which we would return to the entry page. To avoid an
+  // endless loop, the entry page is not loaded again while it is still loading.
   const mayReturn = (redirectUrl: string): boolean => {
     if (!entryPage.isLoading()) return true;
     const refused = summarizeUrlForLog(redirectUrl);

@@ -10,8 +10,8 @@ export interface WindowState {
   readonly freshDesktopAuthInProgress?: boolean;
   readonly freshDesktopAuthRequired?: boolean;
   /**
-   * When the user began to sign in through the system's browser. The application may restart
-   * meanwhile.
+   * When the user began to sign in through the system's browser. The application may restart before
+   * the user has signed in.
    */
   readonly signInBegunAt?: number;
 }
