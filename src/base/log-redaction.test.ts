@@ -50,7 +50,7 @@ describe("sanitizeLogValue", () => {
     expect(sanitizeLogValue(text)).toBe(sanitized);
   });
 
-  it("redacts SQL until 400 characters after the last keyword within 400 characters of the first", () => {
+  it("redacts keywords of SQL that are close together, and 400 characters after them", () => {
     const gap = (length: number) => ` ${"x".repeat(length - 2)} `;
     const near = `select${gap(400)}from${gap(400)}`;
     expect(sanitizeLogValue(`${near}rest`)).toBe(`${tag("sql", near)}rest`);

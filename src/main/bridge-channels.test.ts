@@ -47,7 +47,7 @@ describe("code-indexing runs", () => {
     page.bridge.invoke(`desktop:code-indexing-run-${what}`, payload);
   const registry = () => stateFile("code-indexing-runs.json");
 
-  it("keeps the fields of a code-indexing run that an update leaves out, and lists that run first", async () => {
+  it("updates only the given fields of a code-indexing run, and lists that run first", async () => {
     await ask("mark-started", { runKey: "a", agentId: "agent" });
     await ask("mark-started", { runKey: "b" });
     vi.setSystemTime(Date.UTC(2026, 0, 6));
@@ -86,11 +86,11 @@ describe("code-indexing runs", () => {
   });
 
   it.each([
-    { what: "with broken JSON", content: '{"runs": [', isLogged: true },
-    { what: "of another shape", content: "null", isLogged: false },
-    { what: "with an empty run key", content: '{"runs": [{"runKey": ""}]}', isLogged: false },
+    { what: "broken JSON", content: '{"runs": [', isLogged: true },
+    { what: "no list of runs", content: "null", isLogged: false },
+    { what: "an empty run key", content: '{"runs": [{"runKey": ""}]}', isLogged: false },
   ])(
-    "treats a file of code-indexing runs $what as empty, and does not overwrite it",
+    "treats an invalid file of code-indexing runs as empty, and leaves it as it is: $what",
     async ({ content, isLogged }) => {
       const warn = vi.spyOn(console, "warn").mockReset();
       writeFileSync(registry(), content);

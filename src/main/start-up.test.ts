@@ -96,7 +96,7 @@ const IDLE = { status: "idle", checkedAt: null } as const;
 const INSTALLING = { status: "installing", version: "2", source: "manual" } as const;
 
 describe("start-up", () => {
-  it("opens the window and starts the other services when some services fail or hang", async () => {
+  it("opens the window and starts the other services even if some fail or hang", async () => {
     await start({
       rpcServer: () => Promise.reject(new Error("no rpc")),
       warehouseHost: async () => ({

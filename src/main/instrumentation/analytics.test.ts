@@ -90,7 +90,7 @@ it("uses an identity for this run only, with a warning, if none can be stored", 
     );
 });
 
-it("tells the page when a click could not be sent", async () => {
+it("tells the page when a click on 'Get started' could not be reported", async () => {
   const { captureGetStartedClicked } = await launch({ analyticsCaptureUrl: "http://127.0.0.1:1/" });
   expect(await captureGetStartedClicked()).toEqual({ success: false });
 });
@@ -130,7 +130,7 @@ it.each([
   expect(sent).toEqual(reported === undefined ? [] : [{ ...common, ...reported }]);
 });
 
-it("does not report a version without a number", async () => {
+it("leaves out a version such as 'dev', which has no number", async () => {
   const { captureAuthCallbackConsumed } = await launch({ version: "dev" });
   const fetch = vi.mocked(globalThis.fetch).mockResolvedValue(new Response());
   captureAuthCallbackConsumed("halvex://auth-callback?action=sign-out");

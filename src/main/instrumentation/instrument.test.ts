@@ -215,7 +215,7 @@ describe("a packaged build", () => {
 });
 
 describe("a development build", () => {
-  it("has its checkout in its name, logs the error that ends it, and reports nothing", async () => {
+  it("is named after its checkout, logs the error that ends it, and reports nothing", async () => {
     await using intake = await startIntake();
     const { code, log } = await runMainProcess(
       `await Promise.resolve().then(() => { Promise.reject(new Error("nobody waits")); });

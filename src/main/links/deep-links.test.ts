@@ -45,7 +45,7 @@ describe("the page of a link", () => {
     [callbackDeepLinkAppUrl, "halvex://github-callback?post_auth_path=//evil.test", undefined],
     [callbackDeepLinkAppUrl, "halvex://github-callback", undefined],
     [callbackDeepLinkAppUrl, "halvex://other-callback?post_auth_path=/a", undefined],
-  ])("%o turns the link %s into the address %s", (find, link, target) => {
+  ])("according to %o, the link %s opens the page %s", (find, link, target) => {
     const found = find(link, "halvex", APP);
     expect(found?.startsWith(`${target}?`) === true ? target : found).toBe(target);
     expect(find(link, "halvex-dev-a", APP)).toBeUndefined();
@@ -205,7 +205,7 @@ describe("a link", () => {
     { passedMs: 600_000, questions: 0 },
     { passedMs: 600_001, questions: 1 },
   ])(
-    "asks $questions question(s) $passedMs ms after a sign-in began, despite a restart",
+    "asks $questions question(s) about a sign-in link $passedMs ms after the user began to sign in",
     async ({ passedMs, questions }) => {
       await beginSignIn();
       shell = createTestShell(desktop);

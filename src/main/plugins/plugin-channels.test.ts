@@ -35,7 +35,7 @@ describe("a host approval", () => {
     );
   });
 
-  it("lists secrets while an approval waits for the cloud, and saves the next change when it fails", async () => {
+  it("a failing host approval blocks neither the list of secrets nor the next change", async () => {
     const secret = { handle: "h", label: "Old", value: "x", pluginId: "shop", secretKey: "token" };
     await ask("upsertDcpLocalSecret", secret);
     const cloud = Promise.withResolvers<never>();

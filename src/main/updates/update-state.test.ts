@@ -164,7 +164,7 @@ it.each<Case>([
     phase: "failed",
   },
 ])(
-  "in state '$from.status', $event.type leads to: $to.status $command",
+  "in state $from.status, event $event.type leads to state $to.status and command $command",
   ({ from, event, to, command, phase }) => {
     const step = reduceDesktopUpdate(from, event);
     expect(step.state === from).toBe(to === undefined);

@@ -223,8 +223,8 @@ describe("an installation that fails", () => {
   });
 });
 
-describe("a quit with a loaded update", () => {
-  it("lets the updater quit the application if an update is downloaded, unless the updater fails", async () => {
+describe("a quit with a downloaded update", () => {
+  it("lets the updater quit the application, unless the updater fails", async () => {
     const { updater, shell, service, ask, marker } = await start();
     expect(service.handOffQuit()).toBe(false);
     await ask("check-for-updates");
@@ -241,7 +241,7 @@ describe("a quit with a loaded update", () => {
     expect(marker()).toBeUndefined();
   });
 
-  it("keeps the downloaded update if the user cancels a quit while asked about the installation", async () => {
+  it("keeps the downloaded update if the user cancels its installation and the quit", async () => {
     const { desktop, service, ask, marker } = await start({ streamingTurns: 1 });
     await ask("check-for-updates");
     await expect.poll(() => ask("get-update-state")).toMatchObject(loaded);

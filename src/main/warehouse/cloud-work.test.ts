@@ -51,7 +51,7 @@ it("tells every window about each changed preference, in order", async () => {
   });
 });
 
-it("accepts the harness flag only from the product's page", async () => {
+it("lets only the product's page decide whether agents run on Pi", async () => {
   using warn = vi.spyOn(console, "warn");
   page.bridge.send("desktop:update-pi-harness-flag", { enabled: true });
   await expect.poll(isPiHarnessEnabled).toBe(true);

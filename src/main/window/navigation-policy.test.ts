@@ -42,11 +42,14 @@ describe("where a link leads", () => {
     ["javascript:alert(1)", "block", "block"],
     ["https://kelto.example.evil.test/", "open-external", "open-external"],
     ["no address", "block", "block"],
-  ])("%s opens: packaged %s, in development %s", (url, packaged, development) => {
-    expect(classifyNavigationTarget(url, PACKAGED)).toBe(packaged);
-    expect(classifyNavigationTarget(url, DEVELOPMENT)).toBe(development);
-    expect(mayOpenExternally(url, PACKAGED)).toBe(packaged !== "block");
-  });
+  ])(
+    "the decision about %s is '%s' in packaged builds, and '%s' in development",
+    (url, packaged, development) => {
+      expect(classifyNavigationTarget(url, PACKAGED)).toBe(packaged);
+      expect(classifyNavigationTarget(url, DEVELOPMENT)).toBe(development);
+      expect(mayOpenExternally(url, PACKAGED)).toBe(packaged !== "block");
+    },
+  );
 
   it("shows sign-in pages in the window during a sign-in, and other sites in the system browser", () => {
     const decide = (url: string) => decideNavigation(url, { isPackaged: true, isSigningIn: true });
@@ -82,7 +85,7 @@ describe("the page of the next launch", () => {
     ["http://localhost:5174/reports", false, false],
     ["http://localhost/reports", false, false],
   ])(
-    "the next launch can reopen %s: packaged %s, in development %s",
+    "the next launch can reopen %s: %s in packaged builds, %s in development",
     (url, packaged, development) => {
       expect(isRestorableLastUrl(url, PACKAGED)).toBe(packaged);
       expect(isRestorableLastUrl(url, DEVELOPMENT)).toBe(development);
