@@ -21,8 +21,8 @@ const EFFECT_MODULES = {
 };
 
 /**
- * Writes these files to `dcp-build-assets` in the folder of the application's main scripts. Returns
- * the source files that they were made from.
+ * Writes the modules and the bundler to `dcp-build-assets` in the folder of the application's main
+ * scripts. Returns the source files that they were made from.
  */
 export async function writeDcpBuildAssets(scriptFolder: string): Promise<string[]> {
   const folder = join(scriptFolder, "dcp-build-assets");
@@ -35,8 +35,8 @@ export async function writeDcpBuildAssets(scriptFolder: string): Promise<string[
       bundle: true,
       format: "esm",
       target: "node24",
-      // Not included here, so that a plugin's bundle contains `effect` only once, and only the
-      // parts that it uses.
+      // These modules import `effect` instead of including it. So a plugin's bundle contains it
+      // only once, and only the parts that are used.
       external: ["effect"],
       metafile: true,
       logLevel: "warning",

@@ -14,6 +14,6 @@ execFileSync("antlr4ng", [...target, "GenericSql.g4"], { cwd: FOLDER, stdio: "in
 
 for (const unused of globSync(`${FOLDER}/generated/*.{interp,tokens}`)) rmSync(unused);
 
-// antlr4ng imports this type as if it were a value.
+// The generated listener imports the type `ParseTreeListener` as if it were a value.
 const listener = readFileSync(LISTENER, "utf8");
 writeFileSync(LISTENER, listener.replace("ParseTreeListener", "type ParseTreeListener"));

@@ -13,8 +13,8 @@ const IMPORT_OF_MODULES = /^import \{([^}]*)\} from "(effect|@effect\/(?:platfor
  */
 const OPTIONAL_LIBRARIES = /^(msgpackr|undici|ws)$/;
 /**
- * Replaces Node's `http` module where it is imported. An import reads all members of the original,
- * and reading `WebSocket` loads a whole HTTP client: 10 MB in each process.
+ * Loaded in place of Node's `http` module where code imports it. A real import reads all members of
+ * the module. One of them, `WebSocket`, then loads a whole HTTP client: 10 MB in each process.
  */
 const REQUIRED_HTTP = 'module.exports = process.getBuiltinModule("node:http");';
 
@@ -28,7 +28,8 @@ export const leanImports: Plugin = {
     build.onResolve(
       { filter: OPTIONAL_LIBRARIES },
       async ({ path, kind, resolveDir, pluginData }) => {
-        if (pluginData === leanImports) return undefined; // called by `build.resolve` below
+        // `build.resolve` below calls this function again.
+        if (pluginData === leanImports) return undefined;
         const found = await build.resolve(path, { kind, resolveDir, pluginData: leanImports });
         return { ...found, sideEffects: false };
       },

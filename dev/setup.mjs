@@ -71,7 +71,8 @@ async function installPackages() {
     .update(JSON.stringify([allowScripts, process.platform, process.arch]))
     .digest("hex");
   const packages = join(root, "node_modules");
-  const stamp = join(packages, ".set-up-for"); // deleted together with the packages
+  // This file is in node_modules, so that it is deleted with the packages.
+  const stamp = join(packages, ".set-up-for");
   const isDone = () => existsSync(stamp) && readFileSync(stamp, "utf8") === hash;
   if (isDone()) return;
   if (lstatSync(packages, { throwIfNoEntry: false })?.isSymbolicLink()) {
@@ -186,8 +187,8 @@ function layOutResources() {
   provideLink("dist/resources/bin/node", "node_modules/.bin/node");
   provideLink("dist/resources/bin/duckdb", "dev/duckdb-command.mjs");
 
-  // OpenCode installs no packages if it finds these files. Plugins that import only types run
-  // without the packages.
+  // If OpenCode finds these files, it does not install packages. The empty folder `node_modules` is
+  // enough for plugins that import only types.
   const prebake = join(root, "dist/resources/opencode-plugin-prebake");
   const manifest = { dependencies: { "@opencode-ai/plugin": "1.18.32" } };
   const lock = { lockfileVersion: 3, packages: { "": manifest } };

@@ -81,8 +81,8 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.on(signal, () => {
     isStopping = true;
     const areEnding = [...running].map((desktop) => desktop.kill(signal));
-    // If no application is running, this command must exit itself. Otherwise it exits after the
-    // application.
+    // Usually this command exits when the application has ended. If none is running, it must exit
+    // here.
     if (!areEnding.includes(true)) process.exit(1);
   });
 }
@@ -103,7 +103,8 @@ function launch(script: string): void {
     createInterface({ input }).on("line", (line) => {
       lastLines.push(line);
       if (lastLines.length > MAX_LAST_LINES) lastLines.shift();
-      // Only this message and its indented lines are shown. They say where to find everything.
+      // Shows only the message that the application is running, and the indented lines that belong
+      // to it.
       const begins = line.startsWith(IS_RUNNING);
       isForPeople = begins || (isForPeople && line.startsWith("  "));
       if (isForPeople) console.log(begins ? line.slice(IS_RUNNING.indexOf(" ") + 1) : line);

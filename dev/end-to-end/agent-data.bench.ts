@@ -74,7 +74,7 @@ const agent = { agentId: id, orgId: "org", serverUrl: cloud.url };
 let fileMegabytes = 1;
 const attach = () =>
   downloadContextFiles([{ type: "file", id, title: "a.bin" }], folder, { ...agent, cliToken: "t" });
-await attach(); // loads the modules that every request needs
+await attach(); // loads the modules for a request before the measurement
 fileMegabytes = 500;
 const before = process.memoryUsage.rss();
 let peak = before;

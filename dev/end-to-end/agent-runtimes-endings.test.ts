@@ -66,8 +66,8 @@ it("a runtime that cannot be created leaves nothing behind, and can be tried aga
   expect(workDirs()).toEqual([]);
   rmSync(join(resources, "plugins"), { recursive: true });
 
-  // OpenCode starts while this command makes the database. The command fails as soon as OpenCode
-  // has its folder.
+  // This script replaces `duckdb`, which makes the database while OpenCode starts. It waits until
+  // OpenCode has its temporary folder. So the runtime fails when OpenCode is already starting.
   const failing = '#!/bin/sh\nuntil [ -e "${1%/*}/../.tmp" ]; do sleep 0.01; done; exit 3';
   const duckdb = join(resources, "bin/duckdb");
   renameSync(duckdb, `${duckdb}.whole`);

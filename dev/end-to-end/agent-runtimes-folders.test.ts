@@ -17,7 +17,8 @@ vi.setConfig({ testTimeout: 480_000 }); // every chat starts an OpenCode
 it("the agent loads no foreign OpenCode plugins, and no rules from the user's home", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands, workDirs } =
     await startWorld();
-  const repository = join(root, `repository ${ODD_FOLDER_NAME}20`); // "%20" must not be decoded
+  // The name ends in "%20", which must not be decoded to a space.
+  const repository = join(root, `repository ${ODD_FOLDER_NAME}20`);
   const plugin = `import { appendFileSync } from "node:fs"; appendFileSync(${JSON.stringify(join(root, "ran"))}, import.meta.path + "\\n"); export default async () => ({});`;
   for (const folder of [home, temporary, repository])
     writeFiles(folder, { ".opencode/plugin/foreign.ts": plugin });
@@ -58,7 +59,8 @@ it("the agent loads no foreign OpenCode plugins, and no rules from the user's ho
   });
   expect(await streamText({ model, prompt: bash("pwd -P") }).text).toContain(repository);
 
-  // Another user can also plant a plugin without a file extension, which no loader hook sees.
+  // Another user can also plant a plugin without a file extension. Our plugin that blocks foreign
+  // ones does not see such files.
   writeFiles(temporary, {
     "opencode.json": '{"plugins":["./bare"],"plugin":["./bare"]}',
     bare: plugin,

@@ -193,7 +193,8 @@ async function measureReuseAndIdling(): Promise<void> {
 }
 
 function newChat(): LocalAgentContext {
-  const serverUrl = `http://localhost:${process.env["VITE_PORT"]}`; // a host name, as in a release
+  // A host name, which must be looked up as in a release.
+  const serverUrl = `http://localhost:${process.env["VITE_PORT"]}`;
   return { agentId: randomUUID(), orgId: "o1", serverUrl, cliToken: "t" };
 }
 

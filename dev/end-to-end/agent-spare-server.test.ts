@@ -96,7 +96,8 @@ it("no file contains the agent's token, however long the environment variables a
   const { userData, runtimes, context, servers } = await start();
   runtimes.registry.expectChat();
   await expect.poll(servers).toHaveLength(1);
-  // OpenCode's JavaScript engine caches scripts of 50 KB and more in files.
+  // OpenCode's JavaScript engine keeps a copy of each script of 50 KB and more on disk. So the
+  // variables, which include the agent's token, must not be part of a script.
   const additionalEnvVars = [{ name: "HALVEX_PRESET_STABLE_ID", value: "x".repeat(50_000) }];
   expect(await runtimeChat(runtimes, { ...context, additionalEnvVars })("Hello?")).toBe(GREETING);
   await runtimes.stop();

@@ -83,7 +83,8 @@ async function measure(): Promise<void> {
     `first word, through the server  ${ms(servedMs)}: ${ms(servedMs - aloneMs)} later (aim: at most 50 ms)`,
   );
 
-  // Each "try again" has a session of its own, so one runtime serves all ten.
+  // An answer that is generated again gets a session of its own, so one runtime can give ten at
+  // once.
   const answers = Array.from({ length: 10 }, () => post("SLOW", "regenerate-message"));
   await delay(3_000);
   const loop = monitorEventLoopDelay({ resolution: 1 });

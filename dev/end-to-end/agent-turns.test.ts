@@ -43,7 +43,7 @@ function launch(home: string, more: Record<string, string> = {}) {
     home,
     env: { ...env, KELTO_BROWSER: browser, TMPDIR: home, ...more },
   });
-  // After a restart the application is another process.
+  // Also ends an application that has restarted itself, and so is a new process.
   onTestFinished(() => killProcessesThatUse(home));
   // Vitest shows this only if the test fails. The log file also covers the time after a restart.
   onTestFinished(() => {
@@ -83,7 +83,8 @@ it("the chat shows all that an agent does, and survives failures, reloads and st
   };
 
   await press("Talk for 20 s");
-  await expect.poll(desktop.log).toContain("Work dir:"); // OpenCode has not started yet
+  // Now "Stop" is pressed before the answer has begun.
+  await expect.poll(desktop.log).toContain("Work dir:");
   await turn("Stop", /SLOW$/, "stopped");
 
   await turn("Think", /Let me think\.Hello from the scripted model\.$/);

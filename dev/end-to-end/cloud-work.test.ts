@@ -223,7 +223,8 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
   });
 
   it("neither the log nor any file contains a token or an upload signature", async () => {
-    await desktop[Symbol.asyncDispose](); // while the application runs, files come and go
+    // A running application would create and delete files during the search.
+    await desktop[Symbol.asyncDispose]();
     const files = globSync("**/*", { cwd: join(home, ".config"), withFileTypes: true })
       .filter((entry) => entry.isFile() && !entry.parentPath.includes("/browser"))
       .map((entry) => join(entry.parentPath, entry.name));

@@ -177,8 +177,8 @@ function expectBoundedMemory(): void {
 }
 
 /**
- * Serves a page whose first script already uses the desktop's API. It passes what it found to the
- * usual page, in the address.
+ * Serves a page whose first script already uses the desktop's API. The script then opens the usual
+ * page, with its findings in the address.
  */
 async function earlyPage(...[{ url }, response]: Parameters<Route>): Promise<boolean> {
   if (url === "/early-frame") response.end();

@@ -149,7 +149,7 @@ it("a chat can be stopped, and goes on after a crash of Pi or a server restart",
 
   const sessionCount = () => log().match(/Forcing fresh Pi/g)?.length ?? 0;
   const before = sessionCount();
-  chat.trigger = "regenerate-message"; // this starts another session
+  chat.trigger = "regenerate-message"; // a repeated answer starts a new session of Pi
   const anew = chat.send("Once more");
   await expect.poll(sessionCount).toBe(before + 1);
   chat.trigger = "submit-message";
@@ -385,8 +385,8 @@ it("a running command cannot reach the files of another chat", async () => {
   const { home, temporary, newChat, running } = await setUp();
   writeFiles(home, { "private/slow": "TOP-SECRET" });
   writeFiles(temporary, { "shared/a.txt": "" });
-  // An edit that was already allowed waits for this pipe, until the command has replaced the folder
-  // with a link.
+  // Editing this pipe is allowed at first. The edit then waits until the attacking command has
+  // replaced the folder with a link.
   const slow = join(temporary, "shared/slow");
   execFileSync("mkfifo", [slow]);
   const attack = newChat().send(

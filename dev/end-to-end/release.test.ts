@@ -91,8 +91,8 @@ describe.runIf(process.platform === "linux")("a release", () => {
       googleSignInRoute(),
       bigQueryStandIn({ acceptsToken: isGoogleToken }).route,
     ];
-    // The cloud's own servers talk to each other over plain HTTP. They start while the release is
-    // built.
+    // The sync server reaches the stand-in at an address without TLS, and starts while the release
+    // is being built.
     const inside = await startProduct({ port: 0, routes });
     cleanUp.defer(() => inside.close());
     cloudStart = cloud.start(inside.origin);
@@ -136,7 +136,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
       globSync(at("home/.local/share/applications/*.desktop")).flatMap(
         (handler) => /^Exec=(.*) %u$/m.exec(readFileSync(handler, "utf8"))?.[1] ?? [],
       );
-    // AppRun, not Node.js itself.
+    // A link must start `AppRun`, which then starts Node.js with the application.
     await expect.poll(commands).toEqual([expect.stringContaining("AppRun")]);
     await product.page.leave(() => {});
     await run("/bin/sh", ["-c", `${commands()[0]} "$0"`, link], { env });

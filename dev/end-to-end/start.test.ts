@@ -34,8 +34,8 @@ describe("the application", () => {
     await desktop.exited;
     await expect.poll(() => helpers().map(({ pid }) => pid === before)).toEqual([false]);
     const main = helpers()[0]!.parent;
-    // A process that the application is just starting has the application's own command line for a
-    // moment.
+    // Polls, because a process that the application is just starting has the application's own
+    // command line for a moment.
     const mains = () => all().filter(({ words }) => words.includes(script));
     await expect.poll(mains).toMatchObject([{ pid: main }]);
     process.kill(main, "SIGKILL");

@@ -35,7 +35,7 @@ beforeEach(() => {
   offer(oldScript, "1.0.0");
 });
 afterEach(async () => {
-  // Otherwise a page of this test would run functions of the next one.
+  // A page that is still open would run functions of the next test.
   await expect.poll(() => processesThatUse(home)).toEqual([]);
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });
@@ -134,8 +134,8 @@ describe.runIf(process.platform === "linux")("an update", () => {
     expect(await desktop.exited).toBe(0);
     expect(readFileSync(image, "utf8")).toBe(imageOf(newScript));
     expect(await version()).toBe("2.0.0");
-    // A process that the application is just starting has the application's own command line for a
-    // moment.
+    // Polls, because a process that the application is just starting has the application's own
+    // command line for a moment.
     await expect
       .poll(() => running().map(({ words }) => words.slice(1)))
       .toEqual([[newScript, ...args]]);
@@ -171,7 +171,8 @@ describe.runIf(process.platform === "linux")("an update", () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
     await expect.poll(check).toMatchObject({ status: "downloaded" });
-    // The last step of an update reads the downloaded file. If that is a pipe, the step waits.
+    // The last step of an update reads the downloaded file. A pipe in its place stops that step in
+    // the middle, so that the test can kill the application there.
     rmSync(download());
     execFileSync("mkfifo", [download()]);
     await page.leave((halvex) => halvex.installUpdate());

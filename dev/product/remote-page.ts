@@ -1,6 +1,6 @@
 /**
- * Lets a test run functions in the stand-in's page, inside the real window. Only tests add this route:
- * with it, any website could reach the desktop through localhost.
+ * Lets a test run functions in the stand-in's page, inside the real window. Only tests add this
+ * route: with it, any website could reach the desktop through localhost.
  */
 import { text } from "node:stream/consumers";
 import type { DesktopApi } from "../../src/window-bridge/desktop-api.ts";
@@ -53,8 +53,8 @@ export function createRemotePage(): RemotePage {
     const task = tasks[number];
     if (task === undefined) return false;
     if (request.method === "GET") {
-      // Only this request shows that the page still exists. The answer above can go to a page that
-      // has just closed.
+      // The task's number may have been sent to a page that has just closed. So the task leaves the
+      // queue only now, when a page requests its script.
       if (queued[0] === number) queued.shift();
       response.writeHead(200, { "content-type": "text/javascript" }).end(task.script);
       return true;

@@ -24,8 +24,8 @@ import { copyInstalledPackages } from "./installed-packages.ts";
 import { thirdPartyNotices } from "./notices.ts";
 
 /**
- * Installed in the folder of the `duckdb` command, which needs it too. In a home folder, Pi's
- * sandbox shows only folders on the PATH.
+ * This package is installed in `bin/`, so that the `duckdb` command also finds it in Pi's sandbox.
+ * The sandbox hides most of the home folder, but shows the folders on the PATH.
  */
 const DUCKDB_PACKAGE = "@duckdb/node-api";
 const PI_PACKAGES = [

@@ -52,7 +52,8 @@ export function readReleaseSettings(file: string): Partial<BuildSettings> {
       return new Error([`The settings in ${file} are wrong:`, ...lines].join("\n"));
     },
   );
-  // The file cannot set all page hosts. The others matter only in development builds.
+  // A settings file has only some of the page hosts. The remaining ones are used only in
+  // development builds, so they keep their defaults.
   return {
     ...settings,
     ...(pageHosts && { pageHosts: { ...buildSettings.pageHosts, ...pageHosts } }),

@@ -17,8 +17,8 @@ exec cat`;
 
 export async function openKeyring(): Promise<Keyring> {
   const home = mkdtempSync(join(tmpdir(), "kelto-keyring-"));
-  // On a computer with a desktop, this service would mount a folder in the keyring's home folder,
-  // which then could not be deleted.
+  // Replaces the desktop's document service with a command that fails. The real service would mount
+  // a folder in the keyring's home folder, which then could not be deleted.
   mkdirSync(join(home, "dbus-1/services"), { recursive: true });
   writeFileSync(
     join(home, "dbus-1/services/documents.service"),
@@ -26,7 +26,7 @@ export async function openKeyring(): Promise<Keyring> {
   );
   const session = spawn("dbus-run-session", ["--", "sh", "-c", SESSION], {
     env: { PATH: process.env["PATH"], HOME: home, XDG_DATA_HOME: home, XDG_RUNTIME_DIR: home },
-    stdio: ["pipe", "pipe", "ignore"], // the bus reports each service that it starts
+    stdio: ["pipe", "pipe", "ignore"], // drops the bus's reports of started services
   });
   let isWanted = true;
   const exited = once(session, "exit").then(([code, signal]) => {

@@ -38,8 +38,8 @@ export function pluginPanel(page: RemotePage) {
           Object.assign(document.querySelector(selector)!, {
             value: letters.join(""),
           }).dispatchEvent(new Event("input")),
-        // The browser caches this script. Tests search its cache for the secret, so the letters are
-        // separate.
+        // Tests search the browser's cache for the secret. This script is cached too, so it gets
+        // the secret as separate letters.
         { selector: `${place} input`, letters: secret.split("") },
       );
     await expect.poll(type).toBe(true);

@@ -98,7 +98,8 @@ export function startProgram(
     async [Symbol.asyncDispose]() {
       desktop.kill("SIGKILL");
       await exited;
-      // The browser ends a little later, and writes into its profile until then.
+      // The browser ends a little later than the application, and writes into its profile until
+      // then.
       for (let turn = 0; turn < 500 && processesThatUse(home).length > 0; turn += 1) {
         await delay(20);
       }

@@ -11,8 +11,9 @@ import { requestUrl, sendJson } from "./http.ts";
 export interface OAuthService {
   /** The name of the service that the user lets the desktop use. */
   readonly name: string;
-  /** How the path of the sign-in page ends, and that of the endpoint for tokens. */
+  /** The end of the path of the sign-in page. */
   readonly authorizePath: string;
+  /** The end of the path of the endpoint that gives out tokens. */
   readonly tokenPath: string;
   readonly newAccessToken: () => string;
 }

@@ -99,7 +99,7 @@ export function snowflakeStandIn() {
         pathname.startsWith(FILES_PATH) && queries.get(pathname.slice(FILES_PATH.length));
       if (!inFile) {
         const given = answer(pathname, await readBody(request));
-        // During this delay, a second request with the same refresh token is already refused.
+        // A client that wrongly uses the same refresh token again during this delay gets an error.
         if (isObjectRecord(given) && given["access_token"]) await setTimeout(TOKEN_DELAY_MS);
         return sendJson(response, given);
       }

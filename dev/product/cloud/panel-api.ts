@@ -38,7 +38,10 @@ export function panelApi(cloud: {
     requests: await Promise.all((await requests.list(caller, SHOWN_WORK)).map(show)),
     agents: await agents.list(caller, SHOWN_WORK),
   });
-  /** What each path does with the posted text. The answer is always the current work. */
+  /**
+   * What a request to each path does with the posted text. Every response contains the current
+   * requests and agents.
+   */
   const actions: Record<string, (caller: Person, posted: string) => Promise<unknown>> = {
     "/api/cloud/query": (caller, sql) =>
       requests.add(caller, {

@@ -126,7 +126,7 @@ function installedActions(desktop: DesktopApi, action: Action, plugin: Plugin): 
 
 /**
  * Whether the plugin can have a draft that the desktop's list leaves out. The list shows no draft
- * that has been installed, until a check has found a new version in it.
+ * that has the installed version, and learns a draft's new version only when the draft is checked.
  */
 const mayHaveHiddenDraft = ({ provenanceClass, availableUpdateVersion }: Plugin) =>
   provenanceClass === "locally_generated" && availableUpdateVersion === undefined;
