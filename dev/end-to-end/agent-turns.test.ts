@@ -43,7 +43,7 @@ function launch(home: string, more: Record<string, string> = {}) {
     home,
     env: { ...env, KELTO_BROWSER: browser, TMPDIR: home, ...more },
   });
-  // Also ends an application that has restarted itself, and so is a new process.
+  // Also ends the new process of an application that has restarted itself.
   onTestFinished(() => killProcessesThatUse(home));
   // Vitest shows this only if the test fails. The log file also covers the time after a restart.
   onTestFinished(() => {
@@ -83,7 +83,7 @@ it("the chat shows all that an agent does, and survives failures, reloads and st
   };
 
   await press("Talk for 20 s");
-  // Now "Stop" is pressed before the answer has begun.
+  // Waits only for the work directory, so that "Stop" comes before the first word of the answer.
   await expect.poll(desktop.log).toContain("Work dir:");
   await turn("Stop", /SLOW$/, "stopped");
 

@@ -108,7 +108,7 @@ async function compare(): Promise<void> {
     const launchedAt = performance.now();
     await once(release(), "exit");
     const secondMs = performance.now() - launchedAt;
-    // SIGTERM ends the application normally, which saves its compiled code for the next start.
+    // SIGTERM lets the application save its compiled code for the next start.
     await end(application.child, "SIGTERM");
     const times = { alone: alone.ms, platform: platform.ms, application: application.ms };
     // The first round is not counted, because it also creates the browser's profiles.

@@ -53,8 +53,7 @@ export async function startProduct(options: {
   const second = await listen("::1", port).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "EADDRNOTAVAIL" || error.code === "EAFNOSUPPORT") return undefined;
     first.close();
-    // The system has chosen a port that is free on 127.0.0.1 but taken on ::1. Another port is
-    // tried.
+    // If the system has chosen the port, and it is taken on ::1, another port is tried.
     if (error.code === "EADDRINUSE" && options.port === 0) return "taken";
     throw error;
   });
