@@ -38,7 +38,7 @@ it.each([
   { signal: "SIGKILL", left: 1 },
   { signal: "SIGINT", left: 0 },
 ] as const)(
-  "after $signal to the main process, no process and $left work directories are left",
+  "$signal to the main process ends OpenCode too; work directories that remain: $left",
   async ({ signal, left }) => {
     const { context, commands, isRunning, workDirs } = await startWorld();
     const program = `

@@ -193,7 +193,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     expect(count("Executing background agent")).toBe(1);
   });
 
-  it("work of a former organisation is ignored, and all work after a sign-out", async () => {
+  it("work of the user's former organisation waits, and a sign-out stops the sync", async () => {
     const abroad = { ...PERSON, orgId: "abroad" };
     Object.assign(session, { person: abroad, token: "identity-token-2" });
     await reload();

@@ -99,7 +99,7 @@ const check = () => page.run((desktop) => desktop.checkForUpdates());
 const URL_SCHEME = developmentUrlScheme(desktopWorktreeSlug(join(dirname(oldScript), "../../..")));
 
 describe.runIf(process.platform === "linux")("an update", () => {
-  it("replaces the old version and starts with the same arguments, except a link", async () => {
+  it("replaces the old version and keeps its arguments, except a link that it opened", async () => {
     const args = ["--with blanks", "$(false); 'quotes'"];
     await using desktop = start(...args, `${URL_SCHEME}://followed`);
     await page.run((halvex) => {
