@@ -45,7 +45,7 @@ const served = RpcServer.layer(DcpSandboxRpcGroup, { disableFatalDefects: true }
   Layer.provide(layerDcpSandboxHandlers),
 );
 const exit = await Effect.runPromiseExit(WorkerRunner.launch(served));
-// A shutdown by the main process arrives as an interruption.
+// An interruption is no error: it means that the main process shuts this process down.
 if (Exit.isFailure(exit) && !Cause.isInterruptedOnly(exit.cause))
   console.error(Cause.pretty(exit.cause));
 egress.close();

@@ -1,6 +1,6 @@
 /**
- * Runs a plugin node that is bound to this desktop. Its rows go into the local result cache, not to
- * the window.
+ * Runs a plugin for a node in one of the user's data flows. The rows go into the local result
+ * cache, not to the window.
  */
 import { Data, Schema } from "effect";
 import {

@@ -87,7 +87,7 @@ export function removeDcpLocalSecret(handle: string): void {
   file.update(() => remaining);
 }
 
-/** Also makes this secret the newest one of its key, and so the one that is used. */
+/** Also makes this secret the newest for its key. Only the newest secret of a key is used. */
 export function setDcpSecretHostApproval(
   input: typeof DcpSecretHostApprovalSetInputSchema.Type & {
     readonly actorId: string;
@@ -131,7 +131,7 @@ export function setDcpSecretHostApproval(
   return summaryOf(saved);
 }
 
-/** Returns the keys for which the plugin has a secret. With `keys`, only those among them. */
+/** Returns the keys of the plugin's stored secrets. If `keys` is given, all others are left out. */
 export function getDcpLocalSecretNamesForPlugin(
   pluginId: string,
   keys?: readonly string[],
@@ -234,7 +234,7 @@ const StoredSecrets = Schema.parseJson(
 function decodeStore(text: string): Secret[] | undefined {
   const store = Option.getOrUndefined(Schema.decodeOption(StoredSecrets)(text));
   return store?.secrets.flatMap((stored) => {
-    // The approvals of version 1 were not confirmed by the cloud.
+    // Drops the approved hosts of version 1, which the cloud had not confirmed.
     const record = store.version === 1 ? Object.assign({}, stored, { hostApprovals: [] }) : stored;
     const secret = Schema.decodeUnknownOption(DcpLocalSecretRecord)(record);
     return Option.toArray(secret).map(withNormalizedHosts);

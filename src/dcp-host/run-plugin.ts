@@ -46,7 +46,7 @@ export async function executeDcpPluginRequest(
     });
   }
   await recoverDcpWorkspaces();
-  // The workspace, which contains `registry`.
+  // The root of the workspace, two levels above the plugin's folder.
   const root = join(resolveInstalledDcpPluginPath(pluginId), "../..");
   const plugin = openInstalledPlugin(root, pluginId);
   const recordFailure = recordStart({

@@ -27,7 +27,7 @@ function bestOfFive(dialect: string, piece: string, length: number): number {
   const timesMs = Array.from({ length: 5 }, () => {
     const startedAt = performance.now();
     const result = maskSqlLexically({ sql, dialect, warehouseSyntax: true });
-    // JavaScript puts a concatenated string together only when it is read.
+    // Reads the result: JavaScript puts a concatenated string together only when it is read.
     if (result._tag === "Masked") result.value.sql.includes("insert");
     return performance.now() - startedAt;
   });

@@ -72,7 +72,7 @@ const FOLDER = "dcp-audit-logs";
 /** Parsing one batch takes a few milliseconds. */
 const BATCH_BYTES = 250_000;
 const FILE_NAME = /^audit-\d{4}-\d{2}-\d{2}(?:-(\d{3}))?\.ndjson$/;
-/** The highest number that a file name can have. A day's last file grows beyond the size limit. */
+/** The highest number in a file's name. The file with this number grows beyond the size limit. */
 const LAST_SEQUENCE = 999;
 
 interface Boundary {

@@ -64,7 +64,8 @@ export async function readDcpAuditLog(
   const start = cursor === undefined ? undefined : await findEntry(query, cursor);
   if (cursor !== undefined && start === undefined) return { entries: [], nextCursor: null };
 
-  // Two entries can have the same id. So the cursor's own entry is collected too, and then skipped.
+  // `start` was already on the previous page, so it is skipped. The filter below cannot leave it
+  // out, since it would also drop another entry with the same time and id.
   const skipped = start === undefined ? 0 : 1;
   let newest: Entry[] = [];
   for await (const lines of readDcpAuditLines()) {
@@ -146,7 +147,10 @@ function parseEntry(line: string): Entry | undefined {
   }
 }
 
-/** `data` is not sanitized yet. Sanitizing would not change the fields that are copied out. */
+/**
+ * Leaves `data` as it is: the caller sanitizes only the entries that it returns. The ids and types
+ * that are copied from `data` are never redacted.
+ */
 function normalizeDcpAuditEntry(stored: FreeRecord): Entry | undefined {
   const { timestamp } = stored;
   if (typeof timestamp !== "string") return undefined;

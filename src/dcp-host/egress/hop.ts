@@ -55,7 +55,7 @@ export interface Hop {
   readonly signal: AbortSignal;
 }
 
-/** Stands in for a host's address before the DNS lookup. Reserved for documentation. */
+/** A public address that no host has. Used in the check before the DNS lookup. */
 const SOME_PUBLIC_ADDRESS = "203.0.113.1";
 
 /** The returned response is not redacted yet: it can contain secrets that the server sends back. */
@@ -106,7 +106,7 @@ function assertNetworkPermissionForHop(
   const portNumber = port === "" ? undefined : Number(port);
   const { allowed, reason } = evaluateNetworkPermission(
     permissions,
-    "local_user_trusted", // only the built-in plugin has a higher tier, and it sends no requests
+    "local_user_trusted", // only the built-in plugin is trusted more, and it sends no requests
     host,
     protocol,
     portNumber,

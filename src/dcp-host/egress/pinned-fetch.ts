@@ -24,7 +24,7 @@ export type PinnedResponse = Omit<DcpHostFetchResponse, "url" | "redirected">;
 /** Follows no redirect. */
 export async function fetchWithPinnedAddresses(request: PinnedRequest): Promise<PinnedResponse> {
   const { url, method, body = null, signal } = request;
-  const { Agent, fetch } = (await import("undici")).default; // when bundled, it has only `default`
+  const { Agent, fetch } = (await import("undici")).default; // undici's only export in a bundle
   const lookup = createPinnedLookup(url.hostname, request.resolvedAddresses);
   const dispatcher = new Agent({ connect: { lookup } });
   try {

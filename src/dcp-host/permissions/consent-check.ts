@@ -30,8 +30,8 @@ export type ConsentCheck = (
 ) => string | undefined;
 
 /**
- * Creates the check for one run. It follows a stored decision. Without one, it refuses what the
- * user would have to be asked about.
+ * Creates the check for one run. The check follows the stored decision on an access. If there is
+ * none, it refuses an access that needs the user's consent.
  */
 export function createConsentCheck(decisions: {
   readonly find: (key: DecisionKey) => PermissionDecision | undefined;

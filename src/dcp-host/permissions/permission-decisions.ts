@@ -70,7 +70,10 @@ export const dcpPermissionDecisionStore = {
     });
   },
 
-  /** Stores a run's decision and returns true, unless the stored one differs from the snapshot. */
+  /**
+   * Stores a decision that was made in a run, and returns true. If the stored decision has changed
+   * since the run read it as `snapshot`, does nothing and returns false.
+   */
   recordDecisionIfUnchanged(
     decision: PermissionDecision,
     snapshot: PermissionDecision | undefined,

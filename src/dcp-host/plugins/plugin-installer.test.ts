@@ -71,7 +71,7 @@ it("finds a draft in the second workspace, and logs the error class of each fail
   await expect(uninstallDcpPlugin({ pluginId })).rejects.toThrow("not found in any workspace");
   await buildDcpPlugin({ pluginPath });
   await expect(installDcpPlugin({ pluginId })).rejects.toThrow("validation report");
-  rmSync(join(pluginPath, "plugin.json")); // as if an agent had rewritten the folder
+  rmSync(join(pluginPath, "plugin.json")); // agents may write a draft without this file
   await validateDcpPlugin({ pluginId, pluginPath });
   expect(await installDcpPlugin({ pluginId })).toMatchObject({
     registryPath: join(host.secondRoot, "registry/tickets"),

@@ -161,7 +161,7 @@ function run<A, E>(operation: string, work: Effect.Effect<A, E>): Promise<A> {
   return runPromise(Effect.withSpan(work, `DcpPluginInstaller.${operation}`));
 }
 
-/** Creates a workspace in each root that it searches. */
+/** Searches the workspaces in order, and creates those that do not exist yet. */
 async function findPluginWorkspace(
   pluginId: string,
   holds: (workspace: DcpPluginWorkspace, id: string) => boolean | Promise<boolean>,

@@ -1,4 +1,4 @@
-/** All plugins of all workspaces. The list always comes: what is broken is missing from it and hides nothing else. */
+/** Lists the plugins of all workspaces. Leaves out broken plugins and workspaces. */
 import { Effect } from "effect";
 import { readFolderLinkFree } from "../../base/link-free-files.ts";
 import { runPromise } from "../../base/run-promise.ts";
@@ -13,7 +13,10 @@ import { readJsonIfAny } from "./workspace-files.ts";
 
 const PLUGINS_AT_ONCE = 8;
 
-/** Leaves out drafts of the installed version. Other drafts of an installed plugin are updates. */
+/**
+ * Leaves out a draft if the same version is installed. If another version is installed, the draft
+ * is also shown as an available update.
+ */
 export async function listDcpPlugins(): Promise<typeof DcpPluginListSchema.Type> {
   await installBuiltInCsvPluginInFirstRoot();
   const workspaceRoots = listDcpWorkspaceRoots();

@@ -33,7 +33,7 @@ export function listDcpWorkspaceRoots(platform: NodeJS.Platform = process.platfo
   return [...new Set(roots)];
 }
 
-/** Returns each root as configured, and with symlinks resolved as in the plugin list. */
+/** Returns each root in two forms: as configured, and with its symlinks resolved. */
 export function listDcpWorkspaceRootVariants(): string[] {
   return listDcpWorkspaceRoots().flatMap(variantsOfRoot);
 }
@@ -88,7 +88,7 @@ function variantsOfRoot(root: string): string[] {
   try {
     return [resolve(root), canonicalize(resolve(root))];
   } catch {
-    return []; // no path counts as inside a root that cannot be read
+    return []; // the root cannot be read, so no path may lead into it
   }
 }
 

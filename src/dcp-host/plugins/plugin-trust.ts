@@ -63,7 +63,7 @@ export function isPristineBuiltInCsvPlugin(plugin: {
   readonly pluginId: string;
   readonly pluginPath: string;
   readonly manifest: DcpPluginManifest | undefined;
-  /** The code that the caller will run. If absent, the file is read, which can change later. */
+  /** The code that will run. If absent, the entry file is checked, which can still change later. */
   readonly entryText?: string;
 }): boolean {
   const { pluginId, pluginPath, manifest } = plugin;

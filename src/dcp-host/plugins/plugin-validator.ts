@@ -51,7 +51,8 @@ const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request:
   const { pluginId, workspaceRoot } = yield* authorizeDraft(request);
   const workspace = yield* DcpPluginWorkspace.create({ root: workspaceRoot, type: "user" });
   const folder = ["drafts", pluginId];
-  const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder); // refuses a symlink
+  // Fails if the folder is a symlink.
+  const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder);
   // `workspace.readPluginManifest` would read the installed manifest if the draft is not listed.
   const manifest = yield* readPluginManifest(workspaceRoot, folder);
   if (manifest.pluginId !== pluginId) {

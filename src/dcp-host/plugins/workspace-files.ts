@@ -1,4 +1,4 @@
-/** Careful looks into the plugin workspaces, where people and agents write whatever they like. */
+/** Safe access to the plugin workspaces, in which users and agents can write anything. */
 import { relative, resolve, sep } from "node:path";
 import { Effect } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";

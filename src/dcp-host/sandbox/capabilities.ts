@@ -110,7 +110,7 @@ export function createDcpCapabilityBroker(execution: Execution): Record<string, 
         return Object.hasOwn(process.env, name) ? process.env[name] : undefined;
       },
     },
-    // Only informs the plugin, which itself passes the permissions to check. Grants nothing.
+    // Tells the plugin whether the permissions that it passes allow an action. Grants nothing.
     checkPermission: {
       answer: (given) => check(decodeCheck({ ...decodeRecord(given), pluginId, pluginVersion })),
     },

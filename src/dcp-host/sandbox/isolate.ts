@@ -113,7 +113,8 @@ async function runProgram(
       if (isolate.isDisposed) throw new Error("The run is over");
       await settle.apply(undefined, [id, values.length, ...(await outcomeOf(service, values))]);
     };
-    // If the isolate is out of memory, it gets no answer, and its program would never end.
+    // An isolate that is out of memory cannot receive the answer. Its program would wait for ever,
+    // so the run is ended.
     inTurn(serve).catch(die);
   }
 

@@ -34,7 +34,7 @@ export function guardLists(mostItems = 134_000_000): void {
     let count = 0;
     for (let found; count <= enough && (found = exec(pattern, text)); count++) {
       if (found[0] !== "") continue;
-      // Never stops inside a surrogate pair, from where a Unicode pattern would step back.
+      // Skips both halves of a surrogate pair: from its middle, a Unicode pattern would step back.
       const isPair = codePointAt(text, pattern.lastIndex) > 0xffff;
       pattern.lastIndex += isPair ? 2 : 1;
       if (isPair) count++;

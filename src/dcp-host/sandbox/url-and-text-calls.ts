@@ -27,7 +27,7 @@ const partsOf = ({
   hash,
 });
 
-/** The functions that these classes inside an isolate call synchronously. */
+/** The functions that the URL and text classes in an isolate call synchronously. */
 const QUESTIONS = new Map<string, (...values: any[]) => unknown>([
   ["url", (text: string, base?: string) => partsOf(new URL(text, base))],
   [

@@ -1,7 +1,7 @@
 /**
  * Runs the SQL grammars in isolates, which have their own threads and can be stopped. So a query
- * that takes minutes to parse delays only its own run. A worker thread is no alternative: a process
- * that may start one can escape its permission restrictions in it.
+ * that takes minutes to parse delays only its own run. Worker threads are no alternative: a process
+ * that may start them can use them to escape its permission restrictions.
  */
 import { readFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
@@ -14,7 +14,7 @@ const SCRIPT = new URL("sql-grammars.js", import.meta.url);
 /** A long but ordinary query takes three seconds the first time, more on a busy machine. */
 const TIME_LIMIT_MS = 60_000;
 const MEMORY_LIMIT_MB = 1_024;
-/** How long a check waits for the previous one. Starting a new isolate would take as long. */
+/** How long a check waits for a busy isolate. Starting a new isolate takes about as long. */
 const MAX_WAIT_MS = 1_000;
 /** How long an idle isolate is kept. It holds 100 MB or more. */
 const IDLE_LIMIT_MS = 5 * 60_000;

@@ -15,10 +15,10 @@ export type GrammarVerdict =
   | { readonly kind: "syntaxError"; readonly message: string };
 
 export function judgeByGrammar(kind: GrammarKind, text: string): GrammarVerdict {
-  const grammar = (grammars[kind] ??= new GRAMMARS[kind]()); // a grammar gets faster with use
+  const grammar = (grammars[kind] ??= new GRAMMARS[kind]()); // kept: it gets faster with use
   const [error] = grammar.validate(text);
   if (error !== undefined) return { kind: "syntaxError", message: error.message };
-  // The generic grammar accepts several statements without a separator.
+  // The generic grammar also accepts several statements without separators, so they are counted.
   const hasSeveral = kind === "generic" && grammar.splitSQLByStatement(text)?.length !== 1;
   return { kind: hasSeveral ? "severalStatements" : "valid" };
 }

@@ -111,7 +111,7 @@ async function post(
   endpoint: URL,
   content: { headers: Record<string, string>; body: string; signal: AbortSignal },
 ): Promise<unknown> {
-  const { Agent, fetch } = (await import("undici")).default; // when bundled, it has only `default`
+  const { Agent, fetch } = (await import("undici")).default; // undici's only export in a bundle
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 }); // a query may take an hour
   try {
     const response = await fetch(endpoint, {

@@ -24,8 +24,8 @@ export const csvPluginFiles = {
 };
 
 /**
- * Returns a plugin's source code. Its only row has the `value` that the statements return. They can
- * use `input` and `context`.
+ * Returns the source code of a plugin with one row, whose `value` is what the statements return.
+ * The statements can use `input` and `context`.
  */
 export function moduleReturning(statements: string, top = ""): string {
   return `${top}
@@ -41,7 +41,7 @@ export function moduleReturning(statements: string, top = ""): string {
     };`;
 }
 
-/** Texts are written as they are, other values as JSON. */
+/** `files` maps paths to contents. A content that is not a text is written as JSON. */
 export function writePlugin(
   root: string,
   files: Readonly<Record<string, unknown>>,

@@ -48,7 +48,7 @@ export async function fingerprintAuthoredSource(
       return { keyParts, strength: "none", observedAt };
     case "weak": {
       const own = freshness.keyParts.map((template) => renderAuthoredTemplate(template, { input }));
-      // Removes parts that are empty because an input is missing, since a fingerprint allows none.
+      // A part is empty if its input is missing. Fingerprints allow no empty parts, so drop them.
       return { keyParts: [...keyParts, ...own.filter(Boolean)], strength: "weak", observedAt };
     }
     default: {

@@ -16,7 +16,7 @@ export interface AuthoredSourceContext {
   /** Called for each secret before each request, so that no values are kept. */
   readonly getSecret?: (name: string) => Promise<string | undefined>;
   readonly httpFetch?: AuthoredHttpFetch;
-  /** Its `httpFetch` is preferred to the one above. */
+  /** If it has an `httpFetch`, that one is used instead of the context's own. */
   readonly capabilities?: { readonly httpFetch?: AuthoredHttpFetch };
 }
 

@@ -54,6 +54,6 @@ function lookUp(scopes: TemplateScopes, scope: keyof TemplateScopes, name: strin
 function textForm(value: unknown): string {
   if (value === undefined || value === null) return "";
   if (Array.isArray(value)) return value.map(textForm).join();
-  // Does not call the object's own `toString`, which would be data from the input.
+  // Does not call `toString`, since an object in the input can have a member of that name.
   return typeof value === "object" ? "[object Object]" : String(value as string | number | boolean);
 }

@@ -1,4 +1,4 @@
-/** The registry of first-party connectors, for hosts that run them. This application does not. */
+/** The registry of first-party connectors, for other hosts. This application runs none of them. */
 import { Context, Effect, Layer } from "effect";
 import { Amplitude } from "./amplitude/connector.ts";
 import { Confluence } from "./confluence/connector.ts";

@@ -1,4 +1,4 @@
-/** The requests that make a runner in the cloud execute a published plugin, and its answers. */
+/** The requests to execute a published plugin on a runner in the cloud, and the answers. */
 import { Schema } from "effect";
 import { DcpExecutionResult, DcpExternalSourceSpec } from "./execution.ts";
 import { optional } from "./fields.ts";

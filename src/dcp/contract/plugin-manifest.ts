@@ -34,7 +34,7 @@ export const DcpPluginTrust = Schema.Struct({
   sandboxRequired: Schema.Boolean,
   requiresAdminApprovalToPublish: Schema.Boolean,
   permissions: DcpPluginPermissions,
-  /** Secrets that the plugin may use beyond its bindings. */
+  /** The secrets in the permissions and the bindings must be in this list. */
   allowedSecretScopes: Schema.Array(Schema.NonEmptyString),
   /** The hosts of the network permission must stay within this list. */
   allowedNetworkHosts: Schema.Array(Schema.NonEmptyString),

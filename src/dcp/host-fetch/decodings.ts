@@ -1,8 +1,8 @@
 /**
  * Decodes texts, so that secrets can be found behind percent escapes, JSON escapes, HTML entities
  * and base64. The results are only for searching: they have one character for each UTF-8 byte, and
- * a space for each "+". So each round is one fast pass with one result, however many escapes a
- * hostile server sends.
+ * a space for each "+". In this form, decoding stays fast even if a hostile server escapes every
+ * character of a long text.
  */
 import { Buffer } from "node:buffer";
 import { entityAt, HEX_DIGITS } from "./html-entities.ts";
@@ -22,7 +22,7 @@ const JSON_ESCAPES = new Map(
  */
 const BASE64_CHARACTERS = byteSet((character) => /[\w+/ \r\n-]/.test(character));
 
-/** Converts a text to the form of the results, but does not decode it. */
+/** Converts a text to the form of the decoded texts, so that it can be found in them. */
 export function searchableForm(text: string): string {
   return Buffer.from(text.replaceAll("+", " ")).toString("latin1");
 }
@@ -62,7 +62,10 @@ export function base64Decoder(values: readonly string[]): (text: string) => stri
   };
 }
 
-/** A regular expression would be several times slower for a text of spaces or line breaks. */
+/**
+ * Removes line breaks, and turns spaces back into "+". A regular expression would be several times
+ * slower for a text that has many of them.
+ */
 function base64Digits(run: string): string {
   const bytes = Buffer.from(run, "latin1");
   let length = 0;
@@ -76,7 +79,10 @@ function byteSet(isMember: (character: string) => boolean): Uint8Array {
   return Uint8Array.from({ length: 256 }, (_, byte) => Number(isMember(String.fromCharCode(byte))));
 }
 
-/** Checks each possible stretch from its end, which skips most of a text that has none. */
+/**
+ * Returns the parts of a text that consist only of `members` and have at least `shortest`
+ * characters. Checks each possible part from its end, which allows skipping most of the text.
+ */
 function longStretches(text: string, members: Uint8Array, shortest: number): string[] {
   const stretches: string[] = [];
   for (let start = 0, at; start + shortest <= text.length; start = at + 1) {

@@ -18,7 +18,7 @@ const PRIVATE_IPV4 = blockList("ipv4", [
   "224.0.0.0/3",
 ]);
 
-/** The first six ranges contain IPv4 addresses in the form of IPv6, which can be private ones. */
+/** The first six ranges contain IPv4 addresses written as IPv6, which can be private addresses. */
 const PRIVATE_IPV6 = blockList("ipv6", [
   "::/96",
   "::ffff:0:0/96",

@@ -119,7 +119,7 @@ export class DcpSecretHostApprovalRequiredError extends Schema.TaggedError<DcpSe
   "DcpSecretHostApprovalRequiredError",
   { secretName: Schema.NonEmptyString, host: Schema.NonEmptyString, message: Schema.String },
 ) {
-  // Decoding passes all three fields and options. Both are passed on unchanged.
+  // Decoding also calls this constructor, with a message. That message is kept.
   // @effect-diagnostics-next-line overriddenSchemaConstructor:off
   constructor(
     fields: { secretName: string; host: string; message?: string },

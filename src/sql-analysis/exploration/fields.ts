@@ -59,7 +59,7 @@ export function explorationFieldsOf(
 ): ExplorationField[] {
   const first = tables[0]!;
   const datasetIdOf = (table: LineageTable) => table.snapshot.dataset.id;
-  // If the query reads a dataset twice, it is unclear which of the two a field would belong to.
+  // Leaves out a dataset that the query reads twice: a field could belong to either of the two.
   const visible = tables
     .filter((table) => onlyOne(tables.filter((other) => datasetIdOf(other) === datasetIdOf(table))))
     .flatMap(visibleDimensionsOf);

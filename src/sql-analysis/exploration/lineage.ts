@@ -92,7 +92,7 @@ function cteBodyOf(node: MaybeNode, ctes: Sources["ctes"]): MaybeNode {
   return name === undefined || name.includes(".") ? undefined : ctes.get(name.toLowerCase());
 }
 
-/** Traces an item of FROM or JOIN to a dataset. Undefined if it reads more than one. */
+/** Traces an item of FROM or JOIN to a dataset. Undefined if the item reads several datasets. */
 function resolveSource(
   node: MaybeNode,
   reader: SqlAstNode,

@@ -49,7 +49,7 @@ export interface SelectedMeasure extends Selected {
   readonly role: "Measure";
   /** Whether the value for a whole is the sum of its parts, as it is for COUNT but not for AVG. */
   readonly isAdditive: boolean;
-  /** The documented measure of the first table that computes the same. */
+  /** A documented measure of the first table, if it computes the same value. */
   readonly measure?: DatasetMeasure | undefined;
 }
 

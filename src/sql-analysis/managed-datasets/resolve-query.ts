@@ -35,7 +35,7 @@ export const resolveManagedDatasetQuery = Effect.fn("managedDataset.resolveQuery
   const parser = yield* SqlParser;
   const trees = statementsOf(yield* parser.parseSql(quotePlaceholders(sql), "duckdb"));
   if (trees === undefined) {
-    // The name of a dataset may also be an ordinary word in a query that reads no dataset.
+    // Only names were found, which can also be ordinary words in a query that reads no dataset.
     if (!mentionsIdOrAddress) return [];
     return yield* refusal(
       "SQL parser unavailable or returned an invalid dataset query. No datasets were loaded.",

@@ -22,7 +22,8 @@ export function checkStarRocksJsonGrouping(context: RuleContext): void {
         const node = unaliased(itemAtPosition(select, written) ?? written);
         const column = columnReferenceOf(node);
         if (!column || inferExpressionType(node, scope, context.dialect) !== "json") continue;
-        // In ORDER BY, a name means an alias first, which may be a value extracted from the column.
+        // In ORDER BY, an alias takes precedence over a column of the same name. The alias may
+        // stand for a value extracted from the column, by which StarRocks can sort.
         const isAlias = scope.selectAliases.some(
           ({ alias, expression }) =>
             sameName(alias, columnLabel(column)) && expression.class !== "Column",

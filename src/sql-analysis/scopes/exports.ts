@@ -167,7 +167,8 @@ function exportedTypeOf(
   const source = columnReferenceOf(value);
   let type = inferExpressionType(value, scope, dialect);
   if (type === "unknown" && declaredType) type = normalizeSqlTypeName(declaredType);
-  // Names of table columns hint at their type. In a CTE, `day + 0 AS sold_date` may be a number.
+  // The name of a table's column hints at its type. The name of a CTE's column does not, since the
+  // CTE may compute it: `day + 0 AS sold_date` may be a number.
   const readsTablesOnly = scope.relations.every(({ cte }) => cte === undefined);
   if (type === "unknown" && !declaredType && source && item !== value && readsTablesOnly) {
     type = typeFromColumnName(source.name);

@@ -56,7 +56,7 @@ export const aggregateFunctionNameSet = upperCaseSetOf(({ functions }) =>
   functions.filter(isAggregateFunctionDoc).map(({ name }) => name),
 );
 
-/** Returns a function that gets an upper-case set from a reference, and builds it only once. */
+/** Returns a function that computes a set of upper-case words, only once for each reference. */
 function upperCaseSetOf(words: (reference: SqlDialectReference) => readonly string[]) {
   const sets = new WeakMap<SqlDialectReference, ReadonlySet<string>>();
   return (reference: SqlDialectReference): ReadonlySet<string> => {

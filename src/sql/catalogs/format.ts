@@ -10,7 +10,7 @@ export interface SqlFunctionDoc {
   /** The call and its result, such as "ROUND(x[, n]) -> INT64". Square brackets mean "optional". */
   readonly signature: string;
   readonly description: string;
-  /** A catalog has it in all records or in none. If absent, `docPath` begins with the category. */
+  /** Absent in some catalogs, whose `docPath` begins with the category instead. */
   readonly category?: string;
   readonly example: string;
   /** A template in the snippet syntax of the Language Server Protocol, ending in `$0`. */

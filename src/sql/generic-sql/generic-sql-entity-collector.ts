@@ -96,7 +96,7 @@ export class GenericSqlEntityCollector extends EntityCollector implements Generi
   }
 }
 
-/** `getText` leaves out all white space that is not inside quotes. */
+/** White space around the column does not matter, since `getText` leaves it out. */
 function isSimpleColumnReference(item: SelectItemContext): boolean {
   return !/[( +\-*/]/.test(item.getText());
 }

@@ -17,7 +17,8 @@ export class Utf16Lexer extends GenericSqlLexer {
     const token = super.nextToken() as CommonToken;
     const shownText = token.text ?? "";
     const text = token.type === Token.EOF ? "" : shownText;
-    token.text = shownText; // otherwise the text is read again, from the changed position
+    // Stores the text, since the token could not find it in the input at its new positions.
+    token.text = shownText;
     token.start = this.#offset;
     token.stop = this.#offset + text.length - 1;
     token.column = this.#offset - this.#lineStart;

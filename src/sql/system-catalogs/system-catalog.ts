@@ -21,7 +21,7 @@ const tables = new Map([
   ["trino", trinoSystemCatalog],
 ]);
 
-/** Match the tables that belong to an engine itself, by their schema, database or prefix. */
+/** Patterns for the tables that belong to an engine itself, by schema, database or prefix. */
 const SYSTEM_NAMES: Readonly<Record<string, RegExp>> = {
   bigquery: /(?:^|\.)__\w+__$/,
   databricks: /^system\./,

@@ -3,7 +3,7 @@ import { isObjectRecord, stringOrNull } from "../../../base/untyped-values.ts";
 import type { DcpSchemaField, DcpTabularSchema } from "../../contract/source-definition.ts";
 import type { DcpFieldType } from "../../contract/vocabularies.ts";
 
-/** A type of column, as one vendor writes it. `read` returns null for a value of another type. */
+/** A column type. `read` converts a vendor's value, and returns null if it has another type. */
 export interface CellType {
   readonly type: DcpFieldType;
   readonly read: (value: unknown) => unknown;

@@ -55,7 +55,7 @@ interface ConnectorDefinition<Input> extends Pick<
   DcpConnector,
   "manifest" | "inputSchemas" | "formatHttpError"
 > {
-  /** The phase that errors of `fingerprint` name, if not "fingerprint". */
+  /** The phase named in errors of `fingerprint`. The default is "fingerprint". */
   readonly fingerprintPhase?: DcpSourcePhase;
   normalizeInput(this: void, input: unknown, context: FirstPartyContext): Step<Input>;
   render(this: void, input: Input): string;

@@ -39,8 +39,8 @@ export function maxRowsField(order: number, type: Schema.Schema<number> = Positi
 }
 
 /**
- * Returns the input of a connector whose host decodes it. Fields that are null count as missing. A
- * field with a list or a record is refused, since it cannot be converted to text.
+ * Returns the input without decoding it, since the host does that. Leaves out fields that are null.
+ * Fails for a field with a list or a record, which cannot be converted to text.
  */
 export function undecodedInput<Form>(form: Schema.Schema<Form>, input: unknown) {
   const given = Object.entries(input ?? {}).filter(([, value]) => value !== null);

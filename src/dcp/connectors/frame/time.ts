@@ -42,7 +42,7 @@ const NUMERIC = {
 } as const;
 
 /**
- * All earlier times get the offset of this one. No time zone changed its offset before, and
+ * Earlier times get the offset of the year 1000. No time zone had changed its offset by then, and
  * `Date.UTC` would read the year 50 as 1950.
  */
 const EARLIEST_LOOKUP = Date.UTC(1000, 0);

@@ -56,7 +56,7 @@ const QueryAnswer = Schema.Struct({
   results: Schema.Array(Page),
   next_cursor: Schema.NullOr(Schema.String),
   has_more: Schema.Boolean,
-  /** Its type is "incomplete" when Notion ends the listing before its last row. */
+  /** The status has the type "incomplete" if Notion ends the listing before its last row. */
   request_status: optionalMember(
     Schema.NullOr(Schema.Struct({ type: optionalMember(Schema.String) })),
   ),

@@ -121,7 +121,7 @@ const resolveSentryProjectId = Effect.fnUntraced(function* (
   if (/^\d*$/.test(project)) return project;
   let slugs: string[] = [];
   for (let page = 0; page < MAX_PROJECT_PAGES; page++) {
-    // Unlike the cursors of events, these are made of page size, page number, and 1 for backwards.
+    // A project cursor has the form `page size:page number:0`. The 0 means that pages go forwards.
     const query = { per_page: PROJECTS_PER_PAGE, cursor: `${PROJECTS_PER_PAGE}:${page}:0` };
     const projects = yield* get("/projects/", query, Projects);
     const found = projects.find(({ slug }) => slug === project);

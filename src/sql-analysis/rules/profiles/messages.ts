@@ -1,4 +1,4 @@
-/** Words the messages: what the profile of a column shows, and what that means for a condition. */
+/** Writes the messages on what a column's profile shows, and what that means for a condition. */
 import {
   child,
   children,
