@@ -141,7 +141,7 @@ select table_name from INFORMATION_SCHEMA.TABLES`,
 const queriesOf = (text: string) => text.trim().split("\n");
 
 describe.each(Object.entries(VALID))("reports no error for valid SQL in %s", (dialect, text) => {
-  it.each(queriesOf(text))("%s", async (sql) => {
+  it.each(queriesOf(text))("accepts %s", async (sql) => {
     expect(await errorsOf(sql, dialect)).toEqual([]);
   });
 });
@@ -210,7 +210,7 @@ and id in (select user_id from events)`;
   });
 });
 
-describe("reports the right errors for unusual input", () => {
+describe("the validation of unusual input", () => {
   const chain = (piece: string, word: string, length: number) =>
     Array(length).fill(piece).join(word);
   const condition = chain("status = 'a'", " or ", 4_000);
@@ -228,14 +228,19 @@ describe("reports the right errors for unusual input", () => {
       [],
     ],
     ["200 unions", chain("select id from orders", " union all ", 200), []],
-  ])("%s", async (_name, sql, errors) => {
+  ])("reports the right errors for %s", async (_name, sql, errors) => {
     expect(await errorsOf(sql, "postgres")).toEqual(errors);
   });
 
-  it.each(["t", "information_schema.tables"])("an invalid catalogue entry %s", async (name) => {
-    const catalog = new Map([[name, { ...dataset(name, "a INT"), columnSchema: [null] as never }]]);
-    expect(await errorsOf(`select a from ${name}`, "postgres", catalog)).toEqual([
-      expect.stringMatching(/^Error analyzing SQL: /),
-    ]);
-  });
+  it.each(["t", "information_schema.tables"])(
+    "reports an error if the catalogue entry of %s is invalid",
+    async (name) => {
+      const catalog = new Map([
+        [name, { ...dataset(name, "a INT"), columnSchema: [null] as never }],
+      ]);
+      expect(await errorsOf(`select a from ${name}`, "postgres", catalog)).toEqual([
+        expect.stringMatching(/^Error analyzing SQL: /),
+      ]);
+    },
+  );
 });

@@ -19,7 +19,7 @@ beforeEach(() => {
   vi.setSystemTime("2026-05-02T00:00:00Z");
 });
 
-describe("writing", () => {
+describe("writing the audit log", () => {
   it("writes a file that only the user can read, without secrets, paths and unknown fields", () => {
     recordDcpAuditEvent({
       eventType: "installed",
@@ -38,7 +38,7 @@ describe("writing", () => {
     { present: "2026-05-02", size: DCP_AUDIT_ROTATE_BYTES, written: "2026-05-02-000" },
     { present: "2026-05-01-004", size: 1, written: "2026-05-02-000" },
   ])(
-    "writes to audit-$written after audit-$present has $size bytes and half a line",
+    "writes the next entry to audit-$written if audit-$present ends in half a line and has $size bytes",
     async ({ present, size, written }) => {
       writeTree(folder, { [`audit-${present}.ndjson`]: "x".repeat(size) });
       recordDcpAuditEvent({ eventType: "installed" });
@@ -76,7 +76,7 @@ describe("writing", () => {
     { link: "dcp-audit-logs", reason: "must be a real directory" },
     { link: "dcp-audit-logs/any", reason: "symbolic link entries are not allowed" },
   ])(
-    "refuses the symlink $link, but does not make recording an event fail",
+    "refuses the symlink $link, without an error for the code that records an event",
     async ({ link, reason }) => {
       mkdirSync(join(host.userData, link, ".."), { recursive: true });
       symlinkSync(host.home, join(host.userData, link));
@@ -88,7 +88,7 @@ describe("writing", () => {
   );
 });
 
-describe("reading", () => {
+describe("reading the audit log", () => {
   const at = (second: number) => `2026-05-01T00:00:0${second}.000Z`;
   const lines = (...records: unknown[]) =>
     records.map((record) => JSON.stringify(record)).join("\n");
@@ -120,13 +120,16 @@ describe("reading", () => {
     { query: { pluginId: "a" }, found: [4] },
     { query: { eventTypes: ["permission_violation"] }, found: [1] },
     { query: { cursor: "unknown" }, found: [] },
-  ])("finds the entries of the seconds $found with the query $query", async ({ query, found }) => {
-    const page = await readDcpAuditLog(query);
-    expect([seconds(page), page.nextCursor]).toEqual([found, null]);
-    expect(JSON.stringify(page)).not.toContain("hunter2");
-  });
+  ])(
+    "the query $query finds the entries written at the seconds $found",
+    async ({ query, found }) => {
+      const page = await readDcpAuditLog(query);
+      expect([seconds(page), page.nextCursor]).toEqual([found, null]);
+      expect(JSON.stringify(page)).not.toContain("hunter2");
+    },
+  );
 
-  it("continues after each page, even after an entry without id or between two with the same id", async () => {
+  it("returns each entry on one page, even entries without an id or with the same id", async () => {
     vi.setSystemTime(at(6));
     recordDcpAuditDiagnostics({ auditEvents: [{}, null, 5, {}] });
     const pages = [];

@@ -15,10 +15,13 @@ describe("the list guards, with a limit of 60 items", () => {
     { code: `/x/g[Symbol.match]({ toString: () => "x".repeat(n) })`, most: 60 },
     { code: `"".split.call(["x".repeat(n)], [])`, most: 60 },
     { code: `("".__proto__.indexOf = () => -1, ",".repeat(n).split(","))`, most: 60 },
-  ])("keeps the result of $code up to n = $most, and throws beyond", ({ code, most }) => {
-    const run = (n: number, before = `(${guardLists.toString()})(60)`) =>
-      runInNewContext(`"use strict"; ${before}; JSON.stringify(${code})`, { n });
-    expect(run(most)).toBe(run(most, ""));
-    expect(() => run(most + 1)).toThrow("too many parts");
-  });
+  ])(
+    "runs $code as usual up to n = $most, and throws an error for a larger n",
+    ({ code, most }) => {
+      const run = (n: number, before = `(${guardLists.toString()})(60)`) =>
+        runInNewContext(`"use strict"; ${before}; JSON.stringify(${code})`, { n });
+      expect(run(most)).toBe(run(most, ""));
+      expect(() => run(most + 1)).toThrow("too many parts");
+    },
+  );
 });

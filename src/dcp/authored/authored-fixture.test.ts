@@ -96,7 +96,7 @@ describe("runAuthoredSourceFixture", () => {
       "schema warning: Schema drift detected: missing field town; new field city.",
     ],
     [
-      "a clock that is none",
+      "an invalid time",
       { fixture: { now: "1" } },
       "execution failed: Authored source fixture execution failed: Fixture now must be an ISO timestamp",
     ],
@@ -127,7 +127,7 @@ describe("runAuthoredSourceFixture", () => {
       { fixture: { errorCases: [{ ...fixture.errorCases[0], messageIncludes: "403" }] } },
       'error failed: Error did not include expected text "403".',
     ],
-  ])("reports %s", async (_, options, said) => {
+  ])("reports a recording that does not fit the source: %s", async (_, options, said) => {
     const notPassed = (await checks(options)).filter((check) => !/^\w+ passed/.test(check));
     expect(notPassed).toEqual([said]);
   });

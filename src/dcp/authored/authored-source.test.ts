@@ -59,7 +59,7 @@ function answerPages(more: (page: number) => object): void {
 
 const path = "/v1/shops/north/orders";
 
-describe("paging", () => {
+describe("reading an authored source page by page", () => {
   it.each([
     {
       pagination: {
@@ -102,7 +102,7 @@ describe("paging", () => {
       queries: ["", "?token=1"],
     },
   ])(
-    "with the type $pagination.type requests the pages $queries",
+    "requests the pages $queries for the pagination type $pagination.type",
     async ({ pagination, more, queries }) => {
       answerPages(more);
       const { rows, metadata } = await run({ pagination });
@@ -134,7 +134,7 @@ describe("paging", () => {
   });
 });
 
-describe("requests", () => {
+describe("the requests of an authored source", () => {
   const request = (members: object) => ({
     request: {
       url: "https://api.shop.test/v1/{{input.shop}}?a=1&b=2#top",
@@ -145,7 +145,7 @@ describe("requests", () => {
     },
   });
 
-  it("merges the query parameters of the specification into the URL, and keeps types in the body", async () => {
+  it("merges the query parameters of the specification into the URL, and keeps the types of values in the body", async () => {
     answerPages(() => ({}));
     const body = { shop: "{{input.shop}}", size: "{{input.size}}" };
     const fields = [
@@ -198,7 +198,7 @@ describe("requests", () => {
   });
 });
 
-describe("answers", () => {
+describe("the answers to an authored source", () => {
   const fields = [
     { name: "number", path: "id" },
     { name: "city", path: "$.to.0.city" },
@@ -230,7 +230,7 @@ describe("answers", () => {
   });
 });
 
-describe("freshness", () => {
+describe("the freshness of an authored source", () => {
   it("measures the freshness only once for a fingerprint and the execution that follows it", async () => {
     answer = (_, response) => response.setHeader("X-Version", "v7").end('{"data":[]}');
     const connector = connect({ freshness: { type: "object_version", header: "X-Version" } });
@@ -255,7 +255,7 @@ describe("freshness", () => {
     );
   });
 
-  it("ignores key parts that are empty because an input is missing", async () => {
+  it("leaves out parts of the fingerprint that are empty because an input is missing", async () => {
     answerPages(() => ({}));
     const keyParts = ["{{input.region}}", "shop={{input.shop}}{{secret.key}}"];
     const { fingerprint } = await run({ freshness: { type: "weak", keyParts } });

@@ -22,7 +22,7 @@ function transport(answer: object = {}) {
   return { asked, context: { now, capabilities: { localSqlTransport } } };
 }
 
-describe("input", () => {
+describe("the input of a Known-SQL source", () => {
   it("accepts only SQL and named parameters", () => {
     const connector = connect();
     const input = connector.normalizeInput({
@@ -56,7 +56,7 @@ describe("input", () => {
   });
 });
 
-describe("execute", () => {
+describe("running a Known-SQL source", () => {
   const input = { sql: "select 1", parameters: {} };
   const rows = [{ a: 1 }, { a: 2 }, { a: 3 }];
 

@@ -10,7 +10,7 @@ describe("resolveNextPageUrl", () => {
     ["next?c=2", "https://api.shop.test/a/next?c=2"],
     ["?c=2", "https://api.shop.test/a/?c=2"],
     ["https://api.shop.test?c=2", "https://api.shop.test?c=2"],
-  ])("resolves %s to %s", (next, url) => {
+  ])("resolves the link %s to %s", (next, url) => {
     expect(resolveNextPageUrl(next, current)).toBe(url);
   });
 
@@ -20,7 +20,7 @@ describe("resolveNextPageUrl", () => {
     ["https://API.shop.test/x", "Pagination next URL changed origin"],
     ["http://api.shop.test/x", "Pagination next URL must be HTTPS or relative"],
     ["HTTPS://other.test/x", "Pagination next URL must be HTTPS or relative"],
-  ])("refuses %s", (next, message) => {
+  ])("refuses the link %s", (next, message) => {
     expect(() => resolveNextPageUrl(next, current)).toThrow(message);
   });
 });

@@ -14,7 +14,7 @@ describe("renderAuthoredTemplate", () => {
     ["{{input.tags}} {{input.filter}}", "x,,2.5 [object Object]"],
     ["[{{input.missing}}{{input.constructor}}]", "[]"],
     ["{{ input.id }} {{other.id}}", "{{ input.id }} {{other.id}}"],
-  ])("renders %s", (template, text) => {
+  ])("fills in the template %s", (template, text) => {
     expect(renderAuthoredTemplate(template, scopes)).toBe(text);
   });
 });

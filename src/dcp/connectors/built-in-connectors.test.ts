@@ -51,7 +51,7 @@ it("the registry lists twelve connectors with 45 sources in a fixed order, and f
 });
 
 describe.each(sources)(
-  "$name",
+  "the source $name",
   ({ id, connector, definition, input, answer, runWith, run, failure }) => {
     it("returns rows that match its schema, without a secret in its fingerprint", async () => {
       const decoded = Schema.decodeUnknownSync(connector.inputSchemas[definition.inputSchemaKey]!)(
@@ -81,7 +81,7 @@ describe.each(sources)(
 );
 
 describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))(
-  "the credentials of $name",
+  "the credentials of the source $name",
   ({ id, connector, runWith, failure }) => {
     it("fails without credentials before it sends any request", async () => {
       const { message } = await failure({ ...runWith(() => new Error("asked")), settings: null });
@@ -138,7 +138,7 @@ describe.each([
     authorization: `Bearer ${SECRET}`,
     rowCount: 101,
   },
-])("$id over real HTTP", ({ id, source, page, authorization, rowCount }) => {
+])("the connector $id over real HTTP", ({ id, source, page, authorization, rowCount }) => {
   const settingsFor = (url: string) => ({
     ...SETTINGS,
     accessToken: "",

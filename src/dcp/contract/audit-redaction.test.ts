@@ -20,7 +20,7 @@ describe("redactAuditText", () => {
     [digest, digest],
     ["a".repeat(24), "<redacted:encoded>"],
     ["a".repeat(23), "a".repeat(23)],
-  ])("redacts %s", (text, redacted) => {
+  ])("removes only private data from the text %s", (text, redacted) => {
     expect(redactAuditText(text)).toBe(redacted);
   });
 });

@@ -73,7 +73,7 @@ const daily = (members: object) => ({
   sourceCoveragePolicy: { type: "daily", readyByLocalTime: "09:30", ...members },
 });
 
-describe("records", () => {
+describe("the records of the connector contract", () => {
   it.each<[schema: Schema.Schema.AnyNoContext, value: unknown]>([
     [DcpFingerprint, fingerprint],
     [DcpFingerprint, { ...fingerprint, observedAt: "2024-02-29T10:00+02:00" }],

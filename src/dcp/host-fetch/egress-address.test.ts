@@ -28,7 +28,7 @@ describe("checkEgressAddress", () => {
     "fe80::1%en0",
     "febf::1",
     "ff02::1",
-  ])("denies %s", (address) => {
+  ])("denies the address %s", (address) => {
     expect(checkEgressAddress(address)).toEqual({ allowed: false, reason: "PrivateAddressDenied" });
   });
 
@@ -45,7 +45,7 @@ describe("checkEgressAddress", () => {
     "2001:1::1",
     "fec0::1",
     "::1:0:0",
-  ])("allows %s", (address) => {
+  ])("allows the address %s", (address) => {
     expect(checkEgressAddress(address)).toEqual({ allowed: true, normalizedAddress: address });
   });
 

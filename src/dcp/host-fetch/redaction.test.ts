@@ -24,7 +24,7 @@ describe("redactSecretValues", () => {
     ["reversed", reversed(secret)],
     ["escaped, and reversed", reversed(encodeURIComponent(secret))],
     ["as credentials", `${secret}:${secret}`],
-  ])("replaces a secret %s", (_, form) => {
+  ])("replaces a secret that is sent %s", (_, form) => {
     expect(redactSecretValues(`a ${form}, b`, [user, secret])).toBe("a [REDACTED], b");
   });
 
@@ -62,10 +62,13 @@ describe("redactSecretValues", () => {
     },
   );
 
-  it.each(['a"b\nc', String.raw`%41\n"`, "key 🔑"])("finds %j in a JSON string", (value) => {
-    const json = JSON.stringify({ value }).replace("🔑", String.raw`\ud83d\udd11`);
-    expect(redactSecretValues(json, [value])).toBe("[REDACTED]");
-  });
+  it.each(['a"b\nc', String.raw`%41\n"`, "key 🔑"])(
+    "finds the secret %j in a JSON string",
+    (value) => {
+      const json = JSON.stringify({ value }).replace("🔑", String.raw`\ud83d\udd11`);
+      expect(redactSecretValues(json, [value])).toBe("[REDACTED]");
+    },
+  );
 
   it.each([
     { text: "abcd1234 abc", values: ["abc", "bcd1234"], redacted: "a[REDACTED] [REDACTED]" },
@@ -86,7 +89,7 @@ describe("redactSecretValues", () => {
     },
     { text: "YSBzYWZlIGFiYyB0ZXh0", values: ["abc", secret], redacted: "YSBzYWZlIGFiYyB0ZXh0" },
     { text: "a: b", values: ["", ""], redacted: "a: b" },
-  ])("redacts $values in $text, which gives $redacted", ({ text, values, redacted }) => {
+  ])("turns $text into $redacted if the secrets are $values", ({ text, values, redacted }) => {
     expect(redactSecretValues(text, values)).toBe(redacted);
   });
 });

@@ -124,7 +124,7 @@ it("collects each secret of a request once, in the order of use", () => {
   expect(used.map(({ name }) => name)).toEqual(["user", "password", "key", "body"]);
 });
 
-describe("redirects", () => {
+describe("redirects of a plugin's request", () => {
   const body = { _tag: "TextBody", value: template(text("a")) };
   const query = [{ name: "k", value: template(secret("key")) }];
   const response = (status: number, location?: string) => ({

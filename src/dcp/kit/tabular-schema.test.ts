@@ -27,7 +27,7 @@ describe("toSnakeCase", () => {
     ["2FA enabled", "2_fa_enabled"],
     ["userId", "user_id"],
     ["ÜberGröße", "über_größe"],
-  ])("turns %s into %s", (name, column) => {
+  ])("turns the name %s into %s", (name, column) => {
     expect(toSnakeCase(name)).toBe(column);
   });
 });

@@ -18,7 +18,7 @@ const CALLED_AS: Record<string, string> = {
 const DIALECTS = "bigquery duckdb mssql postgres redshift snowflake starrocks trino".split(" ");
 
 describe.each(DIALECTS)("the catalog of %s", (dialect) => {
-  it("lists types and keywords by their names, without anything else", async () => {
+  it("lists types and keywords as plain names", async () => {
     const { types, keywords } = await getSqlDialectReference(dialect);
     for (const name of [...types, ...keywords.map(({ keyword }) => keyword)]) {
       expect(name).toMatch(/^[\w -]+$/);
@@ -64,7 +64,7 @@ describe("examples for engines that cannot run in a test", () => {
 });
 
 describe("a real DuckDB", () => {
-  it("runs all examples, except those with two former function names and with missing files", async () => {
+  it("runs all examples, except for two removed functions and for functions that read missing files", async () => {
     const instance = await DuckDBInstance.create();
     const database = await instance.connect();
     const failures = await failuresOf("duckdb", ({ example }) => database.run(example));

@@ -5,7 +5,7 @@ import { GenericSqlDialect } from "./generic-sql.ts";
 
 const dialect = new GenericSqlDialect();
 
-describe("validate", () => {
+describe("the validation of SQL", () => {
   it.each([
     ["", 0],
     ["-- a\n/* b; */", 0],
@@ -49,7 +49,7 @@ describe("validate", () => {
     "insert into t values (1)",
     "alter table t drop column a, drop column b",
     "create table t (a int default 1 not null)",
-  ])("refuses %j", (sql) => {
+  ])("refuses the SQL %j", (sql) => {
     expect(dialect.validate(sql)).not.toEqual([]);
   });
 
@@ -70,14 +70,17 @@ delete t
        ^ missing 'FROM' at 't'`);
   });
 
-  it.each(["'{a}'", '"{or}"', "missing_total", "'missing x'"])("quotes %s unchanged", (word) => {
-    const messages = [`select a b ${word} from t`, `drop table t ${word}`].map(
-      (sql) => dialect.validate(sql)[0]?.message,
-    );
-    expect(messages).toEqual(
-      Array(2).fill(expect.stringContaining(`'${word}' is not valid at this position`)),
-    );
-  });
+  it.each(["'{a}'", '"{or}"', "missing_total", "'missing x'"])(
+    "quotes the wrong word %s unchanged in its message",
+    (word) => {
+      const messages = [`select a b ${word} from t`, `drop table t ${word}`].map(
+        (sql) => dialect.validate(sql)[0]?.message,
+      );
+      expect(messages).toEqual(
+        Array(2).fill(expect.stringContaining(`'${word}' is not valid at this position`)),
+      );
+    },
+  );
 
   it.each([
     ["select a in (1, 2", "Statement is incomplete"],
@@ -125,7 +128,7 @@ selec 2
     expect(dialect.validate("select (select 1")).toHaveLength(1);
   });
 
-  it("finds nothing if `diagnostics` is false, but errors if it is undefined", () => {
+  it("finds no errors if `diagnostics` is false, but finds them if it is undefined", () => {
     expect(new GenericSqlDialect({ diagnostics: false }).validate("selec")).toEqual([]);
     expect(new GenericSqlDialect({ diagnostics: undefined }).validate("selec")).toHaveLength(1);
   });
@@ -181,7 +184,7 @@ it.each([
   ["t.true", "ColumnReferenceContext"],
   ["(select 1)", "SubqueryExpressionDefaultContext"],
   ["((select 1))", "ParenthesizedExpressionContext"],
-])("%s is parsed as a %s", (sql, kind) => {
+])("the expression %s is parsed as a %s", (sql, kind) => {
   expect(kinds(dialect.parse(`select ${sql}`))).toContain(kind);
 });
 

@@ -63,7 +63,7 @@ describe("findSystemView", () => {
     ["bigquery", "acme.shop.INFORMATION_SCHEMA.TABLES", "INFORMATION_SCHEMA.TABLES"],
     ["postgres", "columns", undefined],
     ["postgres", "public.pg_locks", undefined],
-  ])("in %s, %s means %s", (dialect, written, key) => {
+  ])("in %s, the name %s refers to the system view %s", (dialect, written, key) => {
     expect(findSystemView(written, systemCatalogForDialect(dialect))).toBe(key);
   });
 

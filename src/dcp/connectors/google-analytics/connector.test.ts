@@ -39,7 +39,7 @@ describe("a custom report", () => {
       answer: () => ({ rows: [{ metricValues: [{}] }], rowCount: "1" }),
       message: "(Missing@rows.0.metricValues.0.value, Type@rowCount).",
     },
-  ])("fails with $message", async ({ message, ...request }) => {
+  ])("explains why a report fails: $message", async ({ message, ...request }) => {
     expect((await failure({ source: "report", ...request })).message).toContain(message);
   });
 
@@ -61,7 +61,7 @@ describe("a custom report", () => {
     },
   );
 
-  it("keeps columns with the same name apart, and the text of a metric that is not a number", async () => {
+  it("gives each column its own name, and keeps the text of a metric that is not a number", async () => {
     const metricHeaders = ["aB", "a_b", "a_b_2", "?"].map((name) => ({
       name,
       type: "TYPE_INTEGER",
