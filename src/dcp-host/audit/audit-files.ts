@@ -69,7 +69,7 @@ export async function* readDcpAuditLines(): AsyncGenerator<string[]> {
 }
 
 const FOLDER = "dcp-audit-logs";
-/** Parsing one batch takes a few milliseconds. */
+/** Small enough to parse a batch in a few milliseconds, without blocking the event loop. */
 const BATCH_BYTES = 250_000;
 const FILE_NAME = /^audit-\d{4}-\d{2}-\d{2}(?:-(\d{3}))?\.ndjson$/;
 /** The highest number in a file's name. The file with this number grows beyond the size limit. */

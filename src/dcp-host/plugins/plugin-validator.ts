@@ -53,7 +53,7 @@ const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request:
   const folder = ["drafts", pluginId];
   // Fails if the folder is a symlink.
   const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder);
-  // `workspace.readPluginManifest` would read the installed manifest if the draft is not listed.
+  // Not `workspace.readPluginManifest`: it reads the installed manifest if the draft is not listed.
   const manifest = yield* readPluginManifest(workspaceRoot, folder);
   if (manifest.pluginId !== pluginId) {
     return yield* new DcpDraftIdentityMismatchError({

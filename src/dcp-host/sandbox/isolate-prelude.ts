@@ -194,7 +194,7 @@ export function prepare(askNow: (question: string, values: string) => string) {
       } catch (thrown: any) {
         const name = String(thrown?._tag ?? thrown?.name ?? "Error");
         const message = String(thrown?.message ?? thrown).slice(0, 100_000);
-        const stack = String(thrown?.stack).slice(-10_000); // the stack trace follows the message
+        const stack = String(thrown?.stack).slice(-10_000); // `stack` starts with the message
         return write({ error: { name, message, stack } });
       }
     },

@@ -44,7 +44,7 @@ function write(value: unknown, absent: AbsentTexts): string {
   return isAbsent(value) ? absent.member : JSON.stringify(value);
 }
 
-/** Functions and symbols have no JSON text either. */
+/** Functions and symbols have no JSON text, so they count as absent too. */
 function isAbsent(value: unknown): boolean {
   return value === undefined || typeof value === "function" || typeof value === "symbol";
 }

@@ -79,7 +79,7 @@ interface Place {
   readonly scope: QueryScope;
   /** The relations whose columns can be read at this place. */
   readonly relations: readonly ScopeTable[];
-  /** How many select items come before this place. Some dialects let it use their aliases. */
+  /** How many select items come before this place. Some dialects allow their aliases here. */
   readonly usableAliases: number;
   readonly isJoinCondition: boolean;
 }
