@@ -10,7 +10,7 @@ interface BrokenRule {
   readonly rule: string;
 }
 
-/** The description of a large record can be pages long. */
+/** Rules are cut, because the description of a large record can be pages long. */
 const MAX_RULE_LENGTH = 200;
 
 export function describeBrokenRule(issue: ParseResult.ParseIssue): string {

@@ -1,6 +1,7 @@
 /**
  * Measures how long the plain and the typed client take to load and to make calls. The first typed
- * call also loads the dataset operations. Each later one makes a new client here.
+ * call also loads the dataset operations. Each later typed call makes a new client, because the
+ * client of the previous call is closed by then.
  */
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -37,7 +38,7 @@ const LATER_CALLS = 50;
 const startedAt = performance.now();
 for (let call = 0; call < LATER_CALLS; call++) {
   await typedCall();
-  // The client of the last call is closed on this turn of the event loop.
+  // Wait until this call's client is closed, which happens on the next turn of the event loop.
   await new Promise(setImmediate);
 }
 print(

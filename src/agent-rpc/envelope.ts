@@ -15,7 +15,7 @@ export interface AgentRpcTarget {
 /** One counter for all callers and servers: an id is never used twice in a process. */
 let lastRequestId = 0;
 
-/** Returns the response, and the id under which its body has the outcome of the call. */
+/** Returns the response and the request's id, under which the response's body has the outcome. */
 export async function postRpcRequest(
   target: AgentRpcTarget,
   operation: string,

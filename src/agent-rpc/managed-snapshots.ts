@@ -37,7 +37,7 @@ export interface ManagedDatasetSnapshotInput extends SavedSnapshot {
 
 export interface ManagedDatasetSnapshot extends SavedSnapshot {
   readonly schemaHash: string;
-  /** Identifies one snapshot of one organisation, and is always the same for it. */
+  /** Identifies a snapshot within an organisation. The same snapshot always gets the same name. */
   readonly tableName: string;
   readonly freshnessAtResolution?: {
     readonly status: "fresh";

@@ -24,8 +24,8 @@ export function readRpcReply(reply: unknown, requestId: string): RpcReplyOutcome
 }
 
 /**
- * Returns why a response record is no success. A failure that is combined with other causes is
- * reported as a defect.
+ * Returns why a call failed, for a response record that reports no success. Several errors at once
+ * count as a defect.
  */
 export function rpcExitFailureText(response: unknown): string {
   if (!isPlainRecord(response)) return "unknown failure";

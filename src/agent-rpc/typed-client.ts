@@ -49,7 +49,8 @@ export function agentRpcClientLayer(serverUrl: string): Layer.Layer<AgentRpcClie
     const method = (operation: string): Method =>
       Effect.fnUntraced(function* (...input) {
         const group = yield* Effect.promise(() => loadGroupWith(operation));
-        const client = yield* Effect.uninterruptible(clientOf(group)); // shared with other calls
+        // Must not be interrupted, because other calls may wait for the same client.
+        const client = yield* Effect.uninterruptible(clientOf(group));
         return yield* (client as Record<string, Method>)[operation]!(...input);
       });
     return new Proxy({} as AgentRpcClient["Type"], {
@@ -75,8 +76,8 @@ async function loadGroupWith(operation: string): Promise<AnyGroup> {
 }
 
 /**
- * Makes a client for the operations of one group. Loading all operations blocks the event loop for
- * a tenth of a second.
+ * Makes a client for one group of operations. With the group of all operations, this blocks the
+ * event loop for a tenth of a second.
  */
 export const makeAgentRpcClient = <Rpcs extends Rpc.Any>(
   serverUrl: string,
@@ -142,8 +143,9 @@ export function agentRpcBasicAuthHeaders(credentials: AgentRpcCredentials): Head
 }
 
 /**
- * The trace that a call continues. Calls that wait for the same client to load all continue in the
- * context of the first one, so `runWithAgentRpcRuntime` stores the trace of each call here.
+ * The trace that a call continues. It cannot be read from the tracing context: calls that wait for
+ * the same client to load all continue in the context of the first call. So
+ * `runWithAgentRpcRuntime` stores each call's trace here.
  */
 export class CallTrace extends Context.Reference<CallTrace>()("kelto/AgentRpcCallTrace", {
   defaultValue: (): TraceContext | undefined => undefined,

@@ -318,7 +318,7 @@ const ctx: MutatorContext = {
   runtimeEligibility: { agentCreate: { [newAgentId]: eligible, [theirs(newAgentId)]: eligible } },
 };
 
-/** SQL queries over all tables. */
+/** Queries on all tables: for the rows that a transaction has written, and for counts of rows. */
 let rowsWritten: string;
 let rowCounts: string;
 beforeAll(async () => {
@@ -423,8 +423,8 @@ describe("mutators with an id of another organisation", () => {
           expect(outcome?.theirs ?? before.theirs).toBe(before.theirs);
           for (const { table, row } of outcome?.written ?? []) {
             expect({ table, ...row }).toMatchObject({ table, organization_id: "mine" });
-            // A report's content may mention foreign ids, as long as they are not pinned. The row's
-            // own id may be a text, and then an id without dashes is simply another id.
+            // A report's content may contain foreign ids, as long as they are not pinned. The row's
+            // own id may look foreign: in a text column, an id without dashes is a new id.
             const links = {
               ...row,
               ...(table === "report_versions" && { content: null }),

@@ -1,4 +1,4 @@
-/** Where an agent came from: the program that started its chat, and how its model was chosen. */
+/** Where an agent came from: the program that started its chat, and how its runtime was chosen. */
 
 /** The program in which a chat was started: the values of `sourceSurface`. */
 export const CLIENT_SURFACES = ["desktop", "web", "cli", "agent", "internal", "unknown"] as const;

@@ -166,7 +166,7 @@ export const ExternalHttpTestResult = Schema.Struct({
 });
 export type ExternalHttpTestResult = typeof ExternalHttpTestResult.Type;
 
-/** Finds the words anywhere in the name, so "author" counts as a credential too. */
+/** Also finds these words inside longer ones, so "author" counts as a credential too. */
 export function isCredentialLikeName(name: string): boolean {
   return /auth|token|secret|password|credential|signature|api.?key|access.?key/is.test(name);
 }

@@ -185,8 +185,8 @@ export function openLocalCsvRegistry(options: {
   ): Promise<ResolvedLocalCsv | undefined> => {
     if (entry === undefined || !isInsideManagedCsvArea(entry.storedPath)) return undefined;
     try {
-      // Agents write into the folder of the files that are attached to their chats, so the copy may
-      // be no symlink.
+      // An agent can put a symlink in place of a file that is attached to its chat, so symlinks are
+      // refused.
       const folder = await realpath(dirname(entry.storedPath));
       const storedPath = join(folder, basename(entry.storedPath));
       await using copy = await openLinkFree(storedPath);

@@ -22,7 +22,7 @@ export interface MutatorContext extends QueryContext {
   readonly runtimeEligibility?: {
     readonly agentCreate: Readonly<Record<string, RuntimeEligibilityDecision>>;
   };
-  /** `agentCreate` maps agent ids to review modes. */
+  /** How the results of automation runs are reviewed: `agentCreate` maps agent ids to modes. */
   readonly automationCompletionReview?: { readonly agentCreate: Readonly<Record<string, string>> };
 }
 

@@ -13,7 +13,7 @@ export const OWNER_DECISION_PERMISSIONS = ["org:product:write", "org:admin:manag
 export const CREATOR_DECISION_PERMISSIONS = ["org:product:write", "org:admin:manage"] as const;
 export type DecisionPermission = (typeof OWNER_DECISION_PERMISSIONS)[number];
 
-/** The activity event that is recorded with every change made on a decision with `isOverride`. */
+/** The type of the audit event that is recorded when an admin changes another user's item. */
 export const ADMIN_AUTHORITY_OVERRIDDEN = "admin.authority_overridden";
 
 export type AccessLevel = "owner" | "edit" | "view" | "none";
@@ -181,7 +181,10 @@ export function decideProjectLifecycleAction(input: {
   return withState(decideProjectAuthority(input), PROJECT_LIFECYCLE[action] === project.isArchived);
 }
 
-/** A state conflict keeps the authority, so that callers can tell it from a missing permission. */
+/**
+ * Refuses an allowed change if the item's state does not fit. The decision still names the user's
+ * authority, so callers see that no permission is missing.
+ */
 function withState(decision: AuthorityDecision, fits: boolean): AuthorityDecision {
   return decision.allowed && !fits
     ? { ...decision, allowed: false, denial: "state_conflict" }

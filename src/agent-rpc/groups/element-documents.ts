@@ -9,7 +9,7 @@ import { AgentCallError } from "../errors.ts";
 import { SavedResult, VersionState } from "../records/analysis-graph.ts";
 import { absent, AgentId, AnyJson, list, mapOf, nullable, optional } from "../records/fields.ts";
 
-/** Also applies to all records inside the annotated one. */
+/** Refuses unknown keys and reports all problems, in all nested records too. */
 const strict = { parseOptions: { onExcessProperty: "error", errors: "all" } } as const;
 
 export const ElementAttributes = mapOf(JsonValue);

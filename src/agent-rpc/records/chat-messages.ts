@@ -66,8 +66,7 @@ export const AgentChatMessagePart = Schema.Union(
     kind: Schema.TemplateLiteral(Schema.String, ".", Schema.String),
     providerMetadata,
   }),
-  // The name of the tool follows after `tool-`, as the name of the data follows after `data-`
-  // below.
+  // After `tool-` comes the name of the tool, for example `tool-bash`.
   Schema.Struct({
     type: Schema.TemplateLiteral("tool-", Schema.String),
     ...toolCall,

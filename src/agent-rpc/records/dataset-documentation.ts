@@ -1,4 +1,7 @@
-/** The documentation that agents write for datasets. Each claim is checked before it is applied. */
+/**
+ * The documentation that agents write for datasets, as single claims. Each claim is checked before
+ * it is applied.
+ */
 import { Schema } from "effect";
 import { AgentRpcError } from "../errors.ts";
 import { boundedText, list, optional } from "./fields.ts";

@@ -5,7 +5,7 @@
 import { Schema } from "effect";
 import { boundedText, mapOf, NonEmptyText, nullable, optional } from "./fields.ts";
 
-/** The answer to an agent that offers to draft the e-mail to an automation's owner. */
+/** The cloud's decision whether an agent drafts the e-mail to the owner of its automation. */
 export const AutomationOwnerEmailDraftClaim = Schema.Union(
   Schema.Struct({ status: Schema.Literal("skip") }),
   Schema.Struct({ status: Schema.Literal("waiting") }),

@@ -431,7 +431,7 @@ export function buildExplorationCapabilities(
   ];
 }
 
-/** Whether a measure can be computed from the fields that a document offers. */
+/** Whether a measure can be computed from these dimensions and measures. */
 export function measureGroupByAllowed(
   measure: ExplorationMeasure,
   dimensionIds: ReadonlySet<ExplorationFieldId>,

@@ -1,7 +1,7 @@
 /**
  * The source of an exploration: the node run whose result is explored, the semantic model that
- * describes the result, and the reference by which the product identifies the source. Older stored
- * sources have no reference. It is added when they are decoded, and always written.
+ * describes the result, and the reference by which the product identifies the source. Sources that
+ * were stored without a reference get one when they are decoded.
  */
 import { Schema } from "effect";
 import { WarehouseDialect } from "./dataset-catalog.ts";
@@ -39,7 +39,7 @@ export const ExplorationSemanticModel = Schema.Union(
 );
 export type ExplorationSemanticModel = typeof ExplorationSemanticModel.Type;
 
-/** The warehouse query behind the result: that of a metric, or a query node of its own. */
+/** The warehouse query that produced the result: the query of a metric, or another query node. */
 export const ExplorationWarehouseSource = Schema.Union(
   Schema.TaggedStruct("MetricWarehouseQuery", { sourceNodeVersionId: NonEmptyText }),
   Schema.TaggedStruct("NativeWarehouseQuery", { sourceNodeVersionId: NonEmptyText }),
@@ -176,7 +176,7 @@ export function explorationSourceReferenceFor(input: {
   readonly semanticModel?: ExplorationSemanticModel | undefined;
 }): ExplorationSourceReference {
   const { visualizationId, nodeId, nodeVersionId, nodeRunId, semanticModel } = input;
-  // Explorations of a bare run, without a visualization, were stored under this name.
+  // This is the stored visualization id of an exploration that has a run but no visualization.
   const isExecution = visualizationId === `execution:${nodeRunId}`;
   if (isExecution && semanticModel?._tag === "Metric") {
     return {

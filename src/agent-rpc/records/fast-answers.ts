@@ -1,8 +1,8 @@
 /**
  * Fast answers. A data question that needs only a simple lookup in one dataset is answered
- * directly. Any other question falls through to an agent, with a reason. The agent then gets a
- * record of the attempt as a data part of the chat message. Its fields are written in the order in
- * which they are declared here.
+ * directly. Any other question falls through to an agent, with a reason. The agent's prompt then
+ * contains a record of the attempt as JSON, with the fields in the order in which they are declared
+ * here.
  */
 import { Schema } from "effect";
 import { CanonicalDateString, IanaTimeZone } from "../../shared/metrics/metric-values.ts";
@@ -265,7 +265,7 @@ export type FastAnswerQueryContext = typeof FastAnswerQueryContext.Type;
 
 export const FastAnswerDatasetQuery = Schema.Union(
   Schema.Struct({
-    /** Must be absent: a `mode` marks the other form. */
+    /** Absent in this form. The form below has a `mode`. */
     mode: Schema.optionalWith(Schema.Never, { exact: true }),
     datasetId: Schema.UUID,
     context: FastAnswerQueryContext,

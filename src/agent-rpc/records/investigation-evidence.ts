@@ -1,6 +1,6 @@
 /**
  * What a step of an investigation found: the queries with their provenance, observed values and
- * calculations, the brief and the report made of them, and the next step. Numbers from query
+ * calculations, the brief and the report about them, and what to test next. Numbers from query
  * results are sent as text, so that they keep all their digits. Computed statistics are sent as
  * numbers.
  */
@@ -239,7 +239,7 @@ export const InvestigationReport = Schema.Struct({
       reason: trimmedText(300),
     }),
   ),
-  /** Not checked against the options of the decision brief. */
+  /** The option that the result favours. Nothing checks that the decision brief has this option. */
   implication: optional(
     Schema.Struct({
       favors: DecisionOptionId,
@@ -336,7 +336,10 @@ export const InvestigationEvidence = Schema.Struct({
   ).pipe(Schema.maxItems(8)),
   questions: list(InvestigationQuestion).pipe(Schema.maxItems(4)),
   limitations: list(InvestigationText).pipe(Schema.maxItems(6)),
-  /** Stored as recorded, without the checks of `InvestigationNextStep`. */
+  /**
+   * What the investigation does after this step. Stored as recorded, without the checks of
+   * `InvestigationNextStep`.
+   */
   nextStep: Schema.Struct({
     trigger: Schema.Literal("data_change", "scheduled", "continue", "review", "conclude"),
     test: InvestigationText,

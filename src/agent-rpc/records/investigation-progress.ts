@@ -1,7 +1,7 @@
 /**
- * The progress of an investigation: requested next steps, tests that are prepared or cannot run,
- * what must be repaired first, and the overall state. No RPC operation uses these records, so the
- * typed client does not load them.
+ * The progress of an investigation: what to test next, tests that are prepared or cannot run, what
+ * must be repaired first, and the overall state. No RPC operation uses these records, so the typed
+ * client does not load them.
  */
 import { Schema } from "effect";
 import {
@@ -28,7 +28,7 @@ import {
 
 const recorded = InvestigationEvidence.fields.nextStep.fields;
 
-/** A next step. Its trigger determines which other fields it must have. */
+/** What an investigation does after a step. The trigger determines which other fields are set. */
 export const InvestigationNextStep = Schema.Union(
   Schema.Struct({
     trigger: Schema.Literal("continue", "data_change"),
@@ -188,7 +188,7 @@ export const InvestigationAttemptCause = Schema.Literal(
 );
 export type InvestigationAttemptCause = typeof InvestigationAttemptCause.Type;
 
-/** Why a next test cannot run. */
+/** Why the next test of an investigation cannot run. */
 export const InvestigationTestBlocker = Schema.Union(
   Schema.Struct({
     kind: Schema.Literal("needs_other_metrics"),

@@ -1,7 +1,7 @@
 /**
- * The request to a step of an investigation: its planned measurements, the result that it will
- * publish, and the business decision that its outcome could change. The evidence that a step
- * records is described in `investigation-evidence.ts`.
+ * What a step of an investigation is asked to do: the measurements to take, the result to publish,
+ * and the business decision that the result could change. The evidence that a step records is
+ * described in `investigation-evidence.ts`.
  */
 import { Schema } from "effect";
 import {
@@ -175,7 +175,7 @@ const SelectedStart = DateText.annotations({
     "The first complete source day of the selected window; for an event, the first day on which it was in force.",
 });
 const metric = { metricId: InvestigationText, filters: Filters };
-/** Exactly one of the two should be given, but nothing checks this. */
+/** Exactly one of these fields should be given, but nothing checks this. */
 const length = {
   dayCount: optional(
     PositiveInt.annotations({
@@ -345,7 +345,7 @@ export type DecisionOptionId = typeof DecisionOptionId.Type;
 /** The business decision that a result could change. It is written before anything is measured. */
 export const InvestigationDecisionBrief = Schema.Struct({
   /**
-   * What someone at the company can do, as a decision between the options. "Monitor" is not a
+   * The decision between the options, such as "Raise the price or keep it". "Monitor" is not a
    * decision.
    */
   choice: trimmedText(200),

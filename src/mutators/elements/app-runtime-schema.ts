@@ -1,5 +1,6 @@
 /**
- * The synced tables and named queries of the K-app runtime, which are separate from the product's.
+ * The synced tables and named queries of the program that runs K-apps (artifacts made of elements).
+ * They are separate from the product's own.
  */
 import {
   createBuilder,

@@ -1,7 +1,7 @@
 /**
  * The sync library's table writers find a row by its key alone, and the caller chooses the key. The
- * functions here keep a mutator on the server from changing another organisation's row, or an
- * existing row in place of a new one.
+ * functions here keep a mutator on the server from changing rows of other organisations, and from
+ * changing an existing row when it should create one.
  */
 import {
   type MutatorTx,

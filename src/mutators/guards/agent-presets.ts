@@ -46,7 +46,7 @@ export async function requireAgentPresetAccess(
   }
 }
 
-/** Passes if there is no preset. */
+/** Passes if no preset is given. */
 export async function requirePresetInOrg(
   tx: MutatorTx,
   ctx: MutatorContext,

@@ -52,8 +52,8 @@ export async function rejectDataModelTargets(
 }
 
 /**
- * Returns those of the ids whose rows only an automation's script produces, in the caller's
- * notation.
+ * Returns the ids of the versions whose rows only an automation's script produces. The ids are
+ * spelled as in `versionIds`.
  */
 export async function automationScriptVersionIds(
   tx: ServerTx,

@@ -22,7 +22,7 @@ import { recordAuthorityOverride } from "./override-audit.ts";
 import { authorizationDenied, decisionFields, flaggedDetails, refusalOf } from "./refusals.ts";
 import { requireReportAccess } from "./reports.ts";
 
-/** Passes if there is no project. */
+/** Passes if no project is given. */
 export async function requireProjectVisible(
   tx: MutatorTx,
   ctx: MutatorContext,

@@ -12,8 +12,9 @@ const TABLES = {
 };
 
 /**
- * The server counts the stored versions, because the caller may not know the newest one, and locks
- * the owner until the transaction ends. A client continues from the version that it edited.
+ * On the server, counts the stored versions, because the caller may not know the newest one, and
+ * locks the node or visualization until the transaction ends. In a client, continues from the
+ * version that the user edited.
  */
 export async function nextVersionOrdinal(
   tx: MutatorTx,

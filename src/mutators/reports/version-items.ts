@@ -174,8 +174,8 @@ export async function loadLatestNodeVersionClosure(
 
 /**
  * Pins the visualizations and nodes in the content to their newest versions, and keeps their
- * layouts. Other nodes stay pinned as they were, except those that an earlier visualization was
- * bound to: these are removed.
+ * layouts. Removes nodes that only earlier visualizations read. All other nodes stay pinned to the
+ * same versions.
  */
 export function mergeReportVersionLinks(input: {
   readonly existingVisualizationLinks: readonly VisualizationLink[];

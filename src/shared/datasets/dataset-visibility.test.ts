@@ -63,7 +63,7 @@ it("reports each invalid pattern with its place and the reason", () => {
       reason: "Pattern is longer than 200 characters.",
     },
   ]);
-  // Put into the anchored group `^(?:…)$`, this pattern would match every name that begins with x.
+  // Inside `^(?:…)$`, this pattern would match every name that begins with x.
   expect(refused({ syntax: "regex", dataset: { includes: ["x)|(?:y"] } })).toMatchObject([
     { pattern: "x)|(?:y", reason: expect.stringContaining("Unmatched ')'") },
   ]);

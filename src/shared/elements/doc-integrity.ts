@@ -74,8 +74,8 @@ export interface ArtifactDocRow {
 }
 
 /**
- * Whether users may not edit the document. Private documents are immutable, except a user's own
- * dashboard runtime.
+ * Whether the user may not edit the document. Nobody may edit documents that the product manages
+ * itself. Of the private documents, users may edit only their own Looker dashboards.
  */
 export function isArtifactDocImmutable(row: ArtifactDocRow, userId: string): boolean {
   const owners = [row.private_owner_user_id, row.artifact_private_owner_user_id];

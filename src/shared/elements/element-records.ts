@@ -5,7 +5,7 @@
 import { Schema } from "effect";
 import { JsonObject, JsonValue } from "../../base/json-value.ts";
 
-/** Refuses undeclared keys and reports all issues, also as a part of another schema. */
+/** A record that refuses undeclared keys and reports all issues, also inside another record. */
 export const strictStruct = <Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.Struct(fields).annotations({
     parseOptions: { errors: "all", onExcessProperty: "error" },

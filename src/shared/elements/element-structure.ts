@@ -149,8 +149,8 @@ function triggersBelow({ children = [] }: ElementNode): ElementNode[] {
 }
 
 /**
- * Returns the values that a trigger's binding to its own Tabs can produce, or null if `value` is
- * not such a binding or is invalid.
+ * Returns the values that a trigger can get through a binding to its own Tabs component. Returns
+ * null if `value` is no valid binding to this component.
  */
 function valuesOfLookup(
   value: JsonValue | undefined,

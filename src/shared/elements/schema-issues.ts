@@ -4,8 +4,7 @@ import { ParseResult } from "effect";
 const MAX_PLACES = 5;
 
 /**
- * Reports only the deepest issues. An issue is left out if another one lies deeper in the same
- * place: it only says that something inside is wrong.
+ * Reports only the deepest issues. The issues above them only say that something inside is wrong.
  */
 export function formatSchemaIssues(error: ParseResult.ParseError): string {
   const issues = ParseResult.ArrayFormatter.formatErrorSync(error);

@@ -199,10 +199,10 @@ export const MetricOutputMaturityRule = z.discriminatedUnion("type", [
 ]);
 export type MetricOutputMaturityRule = z.infer<typeof MetricOutputMaturityRule>;
 
-/** The fields without the rules between them, so that other records can be derived from these. */
+/** Has no rules that compare fields, so that other schemas can be derived from this one. */
 export const metricConfigFields = z.object({
   version: z.literal("v2"),
-  /** The metric is computed for report dates given as inclusive UTC dates. */
+  /** If set, the metric is computed from a first to a last report date (UTC, both inclusive). */
   reportingWindow: z.literal("utc_inclusive_dates").optional(),
   evaluationWindow: MetricEvaluationWindow.optional(),
   sourceOutputGrain: timeGrain.optional(),
@@ -248,7 +248,6 @@ export const metricConfigFields = z.object({
   previewNodeVersionId: z.string().optional(),
   /** The node that holds the metric's targets. */
   targetNodeId: z.string().optional(),
-  /** The flow that belongs to the metric. */
   metricFlowId: z.string().optional(),
 });
 

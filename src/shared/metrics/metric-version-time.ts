@@ -1,6 +1,6 @@
 /**
- * The time of a new metric version in milliseconds: later than the metric's last change and than
- * its latest version, even when the clocks behind them disagree.
+ * Returns the time of a new metric version in milliseconds. It is later than the metric's last
+ * change and its latest version, even if a computer whose clock is ahead saved them.
  */
 export function nextVersionTimestampMs(times: {
   readonly nowMs: number;

@@ -18,8 +18,8 @@ export class ExternalSourceParameterError extends Schema.TaggedError<ExternalSou
 ) {}
 
 /**
- * Returns the source's input with its templates filled. Returns the stored input if a value is
- * missing or the source has no inputs.
+ * Returns the source's request (`input`) with its templates filled. Returns the request unchanged
+ * if a value is missing, or if no upstream nodes (`inputs`) supply values.
  */
 export function templatedSourceInput(spec: NodeSpec, values: ParameterValues): unknown {
   const { input, inputs } = spec;
@@ -80,7 +80,10 @@ export function inputTemplateNames(input: unknown): string[] {
   return [...names];
 }
 
-/** Returns a text with all parameters of a spec: its code, or the templates in its input. */
+/**
+ * Returns a text that contains all placeholders of a spec: its code, or for an external source the
+ * templates in its request.
+ */
 export function parameterTemplateText(spec: NodeSpec): string {
   if (spec.kind === "external_source") {
     return inputTemplateNames(spec.input)

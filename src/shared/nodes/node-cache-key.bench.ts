@@ -1,4 +1,4 @@
-/** How long it takes to compute the cache key of a node above a graph of 10,000 nodes. */
+/** How long it takes to compute the cache key of a node that depends on 10,000 other nodes. */
 import { computeNodeCacheKey } from "./node-cache-key.ts";
 import type { NodeSummary } from "./node-spec.ts";
 

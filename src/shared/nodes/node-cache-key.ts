@@ -30,7 +30,7 @@ export interface NodeCacheKeyRequest {
   readonly loadNodeSummary: NodeSummaryLoader;
   /** Returns the data version of the node's latest stored result. */
   readonly loadDependencyVersion: DataVersionLoader;
-  /** A version from this loader replaces the computed or stored one. */
+  /** A version from this loader replaces the node's computed or stored version. */
   readonly loadDependencyVersionOverride?: DataVersionLoader | undefined;
   readonly rootIdentityOverrides?:
     | {
@@ -137,7 +137,7 @@ interface NodeVisit {
   readonly upstreamDataVersions: string[];
 }
 
-/** Whether downstream nodes use the node's computed key as its version, not a stored one. */
+/** Whether downstream nodes use this node's computed key as its version, not a stored version. */
 function hasComputedVersion({ nodeType, spec }: NodeSummary): boolean {
   return (
     spec?.kind !== "parameter" &&

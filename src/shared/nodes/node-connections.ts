@@ -3,7 +3,7 @@ import { isPlainRecord } from "../../base/untyped-values.ts";
 
 /** The connector of nodes whose rows only an automation's script produces. */
 export const AUTOMATION_SCRIPT_CONNECTOR_ID = "automation-script";
-/** Shown to a user who runs such a node directly. */
+/** Shown to a user who runs a node with this connector directly. */
 export const AUTOMATION_SCRIPT_ROWS_MESSAGE =
   "These rows are produced only by the automation's script runs; run the automation to refresh them.";
 

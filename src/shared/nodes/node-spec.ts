@@ -24,7 +24,7 @@ export interface NodeSpec {
 }
 
 export interface NodeInput {
-  /** `data`: a value or a table. `relation`: not a dependency. */
+  /** "data": the node reads the upstream node's value or table. "relation": it does not. */
   readonly role?: unknown;
   /** The upstream node. */
   readonly nodeId: string;

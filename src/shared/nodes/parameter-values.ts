@@ -42,7 +42,7 @@ export interface ParameterValueRequest extends ParameterKeyRequest {
   readonly values: ParameterValues;
   readonly surface: string;
   readonly onAliasHit?: OnParameterAliasHit | undefined;
-  /** A supplied null gives the default, even if a later key has a value. */
+  /** If set, a supplied null stands for the default, and no further keys are tried. */
   readonly nullishFallsBackToDefault?: boolean | undefined;
 }
 
@@ -56,8 +56,8 @@ export type ParameterResolution =
   | { readonly source: "missing"; readonly value: undefined };
 
 /**
- * Returns the values for one node: all supplied ones, and the value of each parameter among the
- * node's inputs, under the parameter node's id and under the placeholders that it fills.
+ * Returns all supplied values, and adds the value of each parameter among the node's inputs. The
+ * added values stand under the parameter node's id and under the placeholders that they fill.
  */
 export function resolveNodeParameterValues(request: {
   readonly spec: NodeSpec;
@@ -189,8 +189,8 @@ export function parameterKeyCandidates(
 }
 
 /**
- * Returns the placeholders that an input fills. An input without a mapping of its own fills the
- * placeholders that have one of its names, if it is a parameter.
+ * Returns the placeholders that an input fills, from the input's own mapping. A parameter without a
+ * mapping fills the placeholders that have one of its names, such as its label.
  */
 export function inferParamMapping(request: {
   readonly sql: string;

@@ -151,8 +151,8 @@ interface Edit extends Span {
 }
 
 /**
- * Returns all placeholders by group, each group in the order of the text. A name that is not an
- * identifier, such as a node id, refers to a table.
+ * Returns the placeholders in the order of the text, grouped by `groupOf`. If a name is no
+ * identifier, such as a node id, its placeholders have the form `{{{outputTableName:NAME}}}`.
  */
 function placeholdersIn(sql: string, names: readonly string[]): Map<string, Placeholder[]> {
   const tables = names.filter((name) => !isSqlIdentifierName(name));
@@ -172,15 +172,18 @@ function placeholderAt(name: string, match: RegExpExecArray): Placeholder {
   return { name, start: match.index, end: match.index + match[0].length };
 }
 
-/** Groups identifiers regardless of case, because a list fills some placeholders in any case. */
+/**
+ * Ignores the case of identifiers, because a list can fill `{{P}}` under the name `p`: inside UPPER
+ * and LOWER, and an empty list also inside IN.
+ */
 function groupOf(name: string): string {
   return isSqlIdentifierName(name) ? name.toLowerCase() : name;
 }
 
 /**
  * Replaces every IN condition on an empty list by TRUE, because an empty selection filters nothing.
- * Returns null if the value is no empty list, or if the SQL uses it elsewhere too: rendering the
- * list then fails and says why.
+ * Returns null if the value is no empty list, or if the SQL also uses the list outside IN: the
+ * caller then renders the list, which fails with a message that says why.
  */
 function conditionsOfEmptyList(
   sql: string,

@@ -41,7 +41,8 @@ export type Lockfile = Readonly<Record<string, unknown>>;
 
 export const EMPTY_LOCKFILE: Lockfile = {};
 /**
- * Also used as the hash of the parameter values in a snapshot's default binding, which has none.
+ * The hash of an empty record. A snapshot's default binding has no parameter values, so this is
+ * stored as their hash.
  */
 export const EMPTY_LOCKFILE_FINGERPRINT = `pv1:sha256:${sha256Hex("{}")}`;
 

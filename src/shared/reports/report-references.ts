@@ -4,7 +4,7 @@
  */
 import { isObjectRecord } from "../../base/untyped-values.ts";
 
-/** A visualization of a report version, pinned to one of its versions. */
+/** A visualization that a report version shows, with the pinned version of the visualization. */
 export interface VisualizationLink {
   readonly visualizationId: string;
   readonly visualizationVersionId?: string | null | undefined;

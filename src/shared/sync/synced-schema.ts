@@ -1,7 +1,7 @@
 /**
  * The tables that the sync client keeps up to date from the sync server, and the relationships that
- * queries can follow. The server rejects the client if it does not know even one table, column,
- * type or key in here.
+ * queries can follow. If the server lacks one of these tables or columns, or declares it with
+ * another type or key, it rejects the client.
  */
 import {
   createSchema,

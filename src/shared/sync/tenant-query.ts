@@ -140,7 +140,7 @@ function readTree(query: object) {
       return { ast, format };
     }
   } catch {
-    // Reported below, like a syntax tree in an unknown format.
+    // The error below reports this failure too.
   }
   throw new ZeroQueriesError({
     message: "defineTenantQuery: the query's syntax-tree accessor is no longer available",
