@@ -81,10 +81,13 @@ it.each([
   ],
   ["AmplitudeRunSegmentation", segmentation(30), undefined],
   ["AmplitudeRunSegmentation", segmentation("30"), "interval"],
-])("finds the broken field of payload %# of %s", (operation, payload, brokenField) => {
-  const problem = problemsOf(schemaOf(operation, "payloadSchema"), payload)[0];
-  expect(problem?.split(":")[0]).toBe(brokenField);
-});
+])(
+  "names the invalid field, if there is one, in payload %# of %s",
+  (operation, payload, brokenField) => {
+    const problem = problemsOf(schemaOf(operation, "payloadSchema"), payload)[0];
+    expect(problem?.split(":")[0]).toBe(brokenField);
+  },
+);
 
 const dataset = (join: object) => ({
   _tag: "Ready",
@@ -147,11 +150,11 @@ it.each([
     true,
   ],
   ["WebFetch", { url: "u", content: "", truncated: false, untrustedExternalContext: false }, false],
-])("accepts only valid results: result %# of %s", (operation, success, isSound) => {
+])("accepts a result only if it is valid: result %# of %s", (operation, success, isSound) => {
   expect(problemsOf(schemaOf(operation, "successSchema"), success).length === 0).toBe(isSound);
 });
 
-it("removes one prefix from an agent's id, and accepts only whole milliseconds in a date's range", () => {
+it("removes the prefix of an agent's id once, and refuses times that no date can hold", () => {
   expect(Schema.decodeSync(AgentId)(`a-${ID}`)).toBe(ID);
   expect(Schema.encodeSync(AgentId)(ID)).toBe(ID);
   const LATEST = 8_640_000_000_000_000;
@@ -192,7 +195,7 @@ describe("element documents", () => {
     ]);
   });
 
-  it("accepts only one element operation in each entry", () => {
+  it("accepts an entry with one element operation, but not with two", () => {
     const row = {
       id: "e",
       parentElementId: null,

@@ -98,7 +98,7 @@ describe("callAgentRpc", () => {
     );
   });
 
-  it("reports the status and the first 200 characters of an HTTP error, without the token", async () => {
+  it("reports an HTTP error's status and the start of its body, without the token", async () => {
     const { target } = await startServer((request, response) =>
       response.writeHead(502, "Bad Gateway").end(`${request.headers.join()} ${"x".repeat(1_000)}`),
     );

@@ -273,7 +273,7 @@ describe("invalid replies", () => {
     },
   );
 
-  it("an HTTP error is logged without the token, and a valid result in its body is still used", async () => {
+  it("logs an HTTP error without the token, and still uses a valid result in it", async () => {
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const { credentials } = await serveReplies(({ id, tag }, response) => {
       response.statusCode = 502;
@@ -372,7 +372,7 @@ describe("the clients of a process", () => {
       Symbol.for("@repo/tool-lib/agent-rpc-runtime")
     ];
 
-  it("shares one client between concurrent calls to a server, and closes it after the last one", async () => {
+  it("shares a client between concurrent calls, and closes it after the last call", async () => {
     const releases: (() => void)[] = [];
     const { credentials } = await serveReplies(({ id }, response) =>
       releases.push(() => response.end(JSON.stringify([success(id)]))),

@@ -73,7 +73,7 @@ it.each([
   );
 });
 
-it("the client's bundle contains neither a database driver nor the sync library's server", async () => {
+it("the client's bundle contains neither a database driver nor the sync server", async () => {
   const { metafile } = await build({
     entryPoints: [`${import.meta.dirname}/client-mutator-registry.ts`],
     bundle: true,

@@ -37,7 +37,7 @@ describe("agents", () => {
     return db.run(agents.createAgent(args), ctx).then(() => db.row("agents", args.id));
   }
 
-  it("links the first messages, and ignores the caller's choice of runtime and review", async () => {
+  it("links the first messages, and takes runtime and review from the server", async () => {
     const messages = [message("assistant"), message("user"), message("assistant")] as const;
     const metadata = { runtime: "forged", automationCompletionReview: { mode: "forged" }, own: 1 };
     const agent = await create(
@@ -67,7 +67,7 @@ describe("agents", () => {
     expect((await create({ metadata })).metadata).toEqual({ own: 1 });
   });
 
-  it("refuses a chat with a used id, without a user message, or without the server's permission", async () => {
+  it("refuses a chat with a used id, no user message, or no permission by the server", async () => {
     const id = await db.insert("agents", { user_id: "colleague" });
     await expect(create({ id })).rejects.toThrow(`The id ${id} is already in use`);
     await expect(create({ messages: [message("assistant")] })).rejects.toThrow(
@@ -82,7 +82,7 @@ describe("agents", () => {
     );
   });
 
-  it("archives, restores and deletes a chat together with its recent items and subagents", async () => {
+  it("archives, restores and deletes a chat with its recent items and subagents", async () => {
     const agentId = await db.insert("agents", { user_id: "me", status: "completed" });
     const grandchild = await db.insert("agents", {
       parent_agent_id: await db.insert("agents", { parent_agent_id: agentId }),
@@ -161,7 +161,7 @@ describe("metrics", async () => {
     ).rejects.toThrow("Legacy metric source has no analytical database config: n");
   });
 
-  it("gives concurrent saves increasing times, even if a stored time lies in the future", async () => {
+  it("gives concurrent saves increasing times, even after a save in the future", async () => {
     const future = Date.UTC(2100, 0, 1);
     const metricId = await db.insert("metrics", {
       tier: "tier_1",
@@ -335,7 +335,7 @@ it("does not change a colleague's recent items and notifications", async () => {
   });
 });
 
-it("closes a task only once, only for its assignee or creator, and not in place of an approval", async () => {
+it("closes a task once, only for its assignee or creator, and cannot approve it", async () => {
   const workItemId = await db.insert("work_items", {
     id: "task",
     kind: "metric.proposal_review",

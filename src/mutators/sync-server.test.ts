@@ -17,7 +17,7 @@ import { ME as ctx } from "./testing/test-database.ts";
 
 const db = await databaseForFile();
 
-it("shows a change at once, then the server's result, and reverts a change that the server refuses", async () => {
+it("shows a change at once, then the server's result, and reverts a refused change", async () => {
   const mine = await db.insert("projects", { name: "Mine", created_by: "me", sort_order: 1 });
   const others = await db.insert("projects", {
     name: "Not mine",

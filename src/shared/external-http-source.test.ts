@@ -71,7 +71,7 @@ describe("ExternalHttpSourceRequestSchema", () => {
     ["headers", "Accept:", "x", `headers: ${HEADER_MESSAGE}`],
     ["headers", "Accept", "a\tb", `headers: ${HEADER_MESSAGE}`],
     ["headers", "Accept", "a\r\nHost: b", `headers: ${HEADER_MESSAGE}`],
-  ])("decides on %s with %s = %j: %s", (field, name, value, expected) => {
+  ])("checks the request's %s for %s = %j: %s", (field, name, value, expected) => {
     const harmless = { name: "limit", value: "1" };
     expect(verdict({ [field]: [harmless, { name, value }] })).toBe(expected);
   });
@@ -113,11 +113,19 @@ describe("ExternalHttpSourceRequestSchema", () => {
     ["{page}", true],
     ["{1page}", false],
     ["page", false],
-  ])("accepts %s as the place of the page number in the path: %s", (placeholder, isAccepted) => {
-    const placement = { type: "path", placeholder };
-    const pagination = { type: "page-number", placement, initialPage: 0, continuationPath: ["m"] };
-    expect(verdict({ pagination }) === "accepted").toBe(isAccepted);
-  });
+  ])(
+    'accepts "%s" as the placeholder of the page number in the path: %s',
+    (placeholder, isAccepted) => {
+      const placement = { type: "path", placeholder };
+      const pagination = {
+        type: "page-number",
+        placement,
+        initialPage: 0,
+        continuationPath: ["m"],
+      };
+      expect(verdict({ pagination }) === "accepted").toBe(isAccepted);
+    },
+  );
 
   it("applies the same rules when it encodes", () => {
     const write = Schema.encodeUnknownEither(ExternalHttpSourceRequestSchema);

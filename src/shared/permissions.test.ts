@@ -26,7 +26,7 @@ describe("access of a member who is not the owner", () => {
     { sharing: { shareScope: "private", orgAccess: "edit" }, chat: "none", report: "none" },
     { sharing: { shareScope: "private" }, grant: "view", chat: "view", report: "view" },
   ])(
-    "with $sharing and grant $grant: $chat for a chat, $report for a report",
+    "$sharing and the personal grant $grant give access $chat to a chat, $report to a report",
     ({ sharing, grant, chat, report }) => {
       const userGrant = grant && { userId: "me", access: grant };
       const item = { ...sharing, userId: "other", createdBy: "other" };
@@ -46,17 +46,20 @@ describe("decisions about authority", () => {
     { access: "edit", permissions: [WRITE, "org:other"], denial: "not_owner" },
     { access: "none", permissions: [WRITE], denial: "not_visible" },
     { access: "none", permissions: [ADMIN, WRITE], authority: "admin_override" },
-  ])('decides for a user with access "$access" and $permissions: $authority$denial', (expected) => {
-    const { access, permissions, authority = null, denial = null } = expected;
-    expect(decideOwnerAuthority({ permissions, access })).toEqual({
-      allowed: denial === null,
-      authority,
-      isOverride: authority === "admin_override",
-      denial,
-      requiredAuthority: access === "owner" ? ["owner"] : ["owner", "admin_override"],
-      resolvedAuthority: [WRITE, ADMIN].filter((key) => permissions.includes(key)),
-    });
-  });
+  ])(
+    "a user with access $access and $permissions gets authority $authority, denial $denial",
+    (expected) => {
+      const { access, permissions, authority = null, denial = null } = expected;
+      expect(decideOwnerAuthority({ permissions, access })).toEqual({
+        allowed: denial === null,
+        authority,
+        isOverride: authority === "admin_override",
+        denial,
+        requiredAuthority: access === "owner" ? ["owner"] : ["owner", "admin_override"],
+        resolvedAuthority: [WRITE, ADMIN].filter((key) => permissions.includes(key)),
+      });
+    },
+  );
 
   it("gives authority over a project to its creator and to admins", () => {
     const project = { createdBy: "creator" };
@@ -70,7 +73,7 @@ describe("decisions about authority", () => {
     expect(decide("me", WRITE, ADMIN)).toMatchObject({ allowed: true, isOverride: true });
   });
 
-  it("names the authority also when only the item's state forbids the change", () => {
+  it("reports the user's authority even if the item's state forbids the change", () => {
     const permissions = [WRITE, ADMIN];
     const archived = { access: "none", isArchived: true, createdBy: "other" } as const;
     const live = { ...archived, isArchived: false };

@@ -275,7 +275,7 @@ it("replaces the fields of a filtered aggregate only if all of them have a repla
   expect(remapFilteredAggregateFieldIds(aggregate, onlyA)).toBeUndefined();
 });
 
-it("a local execution plan without filters and sorts gets empty ones, and always writes them", () => {
+it("adds empty lists of filters and sorts to a local execution plan that lacks them", () => {
   const plan = {
     _tag: "DuckDb",
     organizationId: "o",

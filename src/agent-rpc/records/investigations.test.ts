@@ -26,7 +26,7 @@ const plan = {
 };
 
 describe("investigation records", () => {
-  it("trims texts and keeps the order of fields, but accepts a measurement on an impossible date", () => {
+  it("trims texts, keeps the order of fields, and accepts a date that does not exist", () => {
     const decoded = Schema.decodeUnknownSync(InvestigationPlan)({
       comparisons: [],
       measurements: plan.measurements,
@@ -143,9 +143,12 @@ describe("investigation records", () => {
       { ...followUp, nextStep: { ...next, trigger: "conclude", reviewAt: null } },
       `nextStep: ${NEXT_STEP_RULE}`,
     ],
-  ] as const)("accepts or refuses %s", (_, schema: Schema.Schema.AnyNoContext, input, problem) => {
-    expect(problemsOf(schema, input)[0]).toBe(problem);
-  });
+  ] as const)(
+    "finds the first problem, if there is one, in %s",
+    (_, schema: Schema.Schema.AnyNoContext, input, problem) => {
+      expect(problemsOf(schema, input)[0]).toBe(problem);
+    },
+  );
 
   it("accepts an agent's context with few fields and an unchecked next step", () => {
     const id = "6f9619ff-8b86-4d11-b42d-00c04fc964ff";

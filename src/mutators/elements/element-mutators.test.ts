@@ -22,7 +22,7 @@ async function storeDocument(artifact = {}) {
 const activityOf = (docId: string) =>
   db.rows("select pending_author_ids from artifact_element_doc_activity where doc_id = $1", docId);
 
-it("records who edited a document, and stores the acting user as the author of a comment", async () => {
+it("records who edits a document, and makes the acting user the author of a comment", async () => {
   const element = await storeDocument();
   await db.run(
     artifactElements.createComment({
@@ -65,7 +65,7 @@ it("stores an edit even if recording its author fails", async () => {
   });
 });
 
-it("refuses changes to a locked document, and to elements or comments of another document", async () => {
+it("refuses changes to a locked document and to another document's elements", async () => {
   const [open, locked] = [await storeDocument(), await storeDocument({ system_purpose: "home" })];
   const commentId = await db.insert("artifact_element_comments", {
     id: "of-locked",
@@ -104,7 +104,7 @@ it("refuses an edit already in the client if the user lacks the permission", asy
   });
 });
 
-it("writes elements and comments to the app runtime's own tables, with the caller's values", async () => {
+it("stores the caller's values unchanged in the tables of the K-app runtime", async () => {
   const client = new Zero({
     schema: appRuntimeSchema,
     userID: "me",

@@ -417,7 +417,7 @@ it.each([
     "connection_owner",
   ],
 ])(
-  "records an audit event when an administrator changes my %s, but not when I do",
+  "records an audit event when an administrator changes another user's %s, but not their own",
   async (subject_type, store, call, action, ordinaryAuthority) => {
     const [byMe, byAdmin] = [await store(), await store()];
     await db.run(call(byMe), { ...ADMIN, userId: "me" });

@@ -27,7 +27,7 @@ async function execute(args: Omit<ExecuteNodeArgs, "runId" | "timestamp">) {
 }
 
 describe("executeNode", () => {
-  it("computes a run's cache key from stored specs and results, whatever spec the caller sends", async () => {
+  it("computes cache keys from stored specs and results, not from the caller's spec", async () => {
     const source = await storeNode(db, { kind: "warehouse_query", code: "select 0" });
     await storeResult(db, source.versionId);
     const sourceRun = await storeResult(db, source.versionId, {
@@ -115,7 +115,7 @@ describe("executeNode", () => {
     ).toEqual([1, 2, 3, 4]);
   });
 
-  it("leaves out the upstream runs of an automation's script", async () => {
+  it("does not queue upstream runs that only an automation's script can do", async () => {
     const scripted = { ...(await storeNode(db, SCRIPT)), runId: randomUUID() };
     const upstreamRuns = [{ ...scripted, versionId: scripted.versionId.toUpperCase() }];
     expect(
@@ -178,7 +178,7 @@ describe("executeNode", () => {
   });
 });
 
-it("creates a node only under new ids, and hashes its spec in the order of its fields", async () => {
+it("creates a node only under new ids, and hashes the fields of its spec in order", async () => {
   const old = await storeNode(db, localQuery("select 1"));
   const args = {
     nodeId: randomUUID(),
@@ -208,7 +208,7 @@ it("creates a node only under new ids, and hashes its spec in the order of its f
   );
 });
 
-it("deletes a node's links only in current report versions, and only if the user may edit these", async () => {
+it("deletes a node's links in current report versions, if the user may edit them", async () => {
   const { nodeId } = await storeNode(db, localQuery("select 1"));
   const reportId = await db.insert("reports", { created_by: "me" });
   const [old, current] = [
@@ -237,7 +237,7 @@ it.each([
   [{ status: "queued" }, "canceling"],
   [{ status: "succeeded" }, "succeeded"],
   [{ status: "running", is_private: true }, "running"],
-])("cancelling a run %o leaves it %s", async (run, status) => {
+])("after an attempt to cancel it, a run with %o has the status %s", async (run, status) => {
   const nodeRunId = await db.insert("node_runs", run);
   await db.run(flows.cancelNodeRun({ nodeRunId, versionId: "v", timestamp }));
   expect(await db.row("node_runs", nodeRunId)).toMatchObject({ status });

@@ -125,7 +125,7 @@ describe("validateElementStructure", () => {
     expect(verdict(root)).toBe(expected);
   });
 
-  it("refuses tabs that bind to themselves, and names the place of an invalid embedded element", () => {
+  it("refuses tabs that bind to themselves, and says where an embedded element is invalid", () => {
     const own = tabs(["a"], "a", trigger("ta", "a"));
     expect(verdict({ ...own, attrs: { ...own.attrs, title: tabsActive({ a: 1 }) } })).toBe(
       "Element 't' has an invalid Tabs-owned active binding at attrs.title",

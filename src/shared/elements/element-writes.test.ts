@@ -53,7 +53,7 @@ describe("element writes", () => {
     ]);
   });
 
-  it("inserts whole rows, with a null origin if none is given", async () => {
+  it("inserts elements, with null for an origin or author that is not given", async () => {
     const row = {
       parentElementId: null,
       sortOrder: 0,

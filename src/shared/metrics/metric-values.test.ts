@@ -14,7 +14,7 @@ it.each([
   [CanonicalUtcTimestamp, "2024-02-30T10:00:00.000Z", TIMESTAMP],
   [IanaTimeZone, "Europe/Berlin", "accepted"],
   [IanaTimeZone, "Europe/Atlantis", "Expected a valid IANA timezone"],
-])("%s reads %s: %s", (schema: Schema.Schema<string>, text, verdict) => {
+])('the schema %s checks the text "%s": %s', (schema: Schema.Schema<string>, text, verdict) => {
   const read = Schema.decodeEither(schema)(text);
   expect(Either.match(read, { onLeft: String, onRight: () => "accepted" })).toContain(verdict);
 });

@@ -9,7 +9,7 @@ import {
 const values = { limit: 50, ids: [1, 2], region: "EU $&", nothing: null };
 
 describe("fillInputTemplates", () => {
-  it("keeps the type of a value that replaces a whole text, and inserts other values as text", () => {
+  it("keeps a value's type if it replaces a whole text, and otherwise inserts it as text", () => {
     const input = {
       limit: "{{limit}}",
       deep: [{ ids: "{{ ids }}" }, "{{nothing}}", true],
@@ -48,7 +48,7 @@ describe("fillInputTemplates", () => {
   });
 });
 
-it("a source's input is filled when the source has inputs and all values exist", () => {
+it("fills a source's request only if the source has upstream nodes and no value is missing", () => {
   const spec = { kind: "external_source", input: { q: "{{region}}", n: "{{limit}}" } };
   const inputs = [{ nodeId: "p" }];
   expect(templatedSourceInput({ ...spec, inputs }, values)).toEqual({ q: "EU $&", n: 50 });

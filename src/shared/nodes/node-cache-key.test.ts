@@ -21,7 +21,7 @@ describe("the identity of a result", () => {
     ).toBe("node-data:ad926da017758fba");
   });
 
-  it('the identity contains "latest" for a managed dataset, unless a version number is given', () => {
+  it('the identity contains "latest" for a managed dataset without a version number', () => {
     const spec = { kind: "managed_dataset_source", managedDatasetId: "d" };
     for (const materializationVersion of [undefined, "latest", "2"]) {
       expect(
@@ -35,7 +35,7 @@ describe("the identity of a result", () => {
     }
   });
 
-  it("the identity contains the stored input of an external source, and null for each absent field", () => {
+  it("the identity contains an external source's stored input, and null for absent fields", () => {
     const spec = { kind: "external_source", connectorId: "c", input: { q: "{{q}}" } };
     expect(
       buildDcpSourceIdentityPayload({ nodeId: "n", spec, renderedContent: "filled" }),
@@ -54,16 +54,19 @@ describe("the identity of a result", () => {
     ["ttl", ["etag:1"], null, null],
     ["strong", ["Expires-At:9", "observedAt:8", "etag:1"], "9", null],
     ["none", ["Expires-At:9", "observedAt:8", "etag:1"], "9", "8"],
-  ] as const)("a %s fingerprint contributes %j", (strength, keyParts, expiresAt, nonce) => {
-    expect(
-      sourceFingerprintIdentityParts({
-        keyParts: ["Expires-At:9", "observedAt:8", "etag:1"],
-        strength,
-        expiresAt: "9",
-        observedAt: "8",
-      }),
-    ).toEqual({ keyParts, strength, expiresAt, noneExecutionNonce: nonce });
-  });
+  ] as const)(
+    'a fingerprint of strength "%s" adds the key parts %j to the identity',
+    (strength, keyParts, expiresAt, nonce) => {
+      expect(
+        sourceFingerprintIdentityParts({
+          keyParts: ["Expires-At:9", "observedAt:8", "etag:1"],
+          strength,
+          expiresAt: "9",
+          observedAt: "8",
+        }),
+      ).toEqual({ keyParts, strength, expiresAt, noneExecutionNonce: nonce });
+    },
+  );
 });
 
 describe("computeNodeCacheKey", () => {

@@ -32,7 +32,7 @@ const input = (nodeId: string) => ({ role: "data", nodeId });
 const parameter = (fields: object = {}) => ({ kind: "parameter", ...fields });
 
 describe("resolveNodeParameterValues", () => {
-  it("finds a value under each key of its parameter, and copies it to all placeholders that match", () => {
+  it("finds a value under any key of its parameter, and fills all matching placeholders", () => {
     const code = "select {{region}}, {{ 'area' }}";
     const upstream = { p: { name: "Region Filter", spec: parameter({ label: "Area" }) } };
     const filled = { p: "EU", region: "EU", area: "EU" };
@@ -64,13 +64,16 @@ describe("resolveNodeParameterValues", () => {
     [{ parameterType: "select" }, ["a", "b"], ["a", "b"]],
     [{ parameterType: "select", multiple: true }, ["a"], ["a"]],
     [{ parameterType: "text" }, ["a"], ["a"]],
-  ])("a parameter with %j turns %j into %j", (fields, supplied, expected) => {
-    expect(resolve({}, { p: { spec: parameter(fields) } }, { p: supplied }).values["p"]).toEqual(
-      expected,
-    );
-  });
+  ])(
+    "a parameter with the settings %j turns the supplied value %j into %j",
+    (fields, supplied, expected) => {
+      expect(resolve({}, { p: { spec: parameter(fields) } }, { p: supplied }).values["p"]).toEqual(
+        expected,
+      );
+    },
+  );
 
-  it("uses an input's own mapping, also for fields of a value and for a placeholder named __proto__", () => {
+  it("fills placeholders by an input's own mapping, even one that is named __proto__", () => {
     const inputs = [
       { ...input("range"), paramMapping: { start: "startDate", end: "endDate" } },
       { ...input("text"), paramMapping: { ["__proto__"]: "value", size: "length" } },
@@ -88,7 +91,7 @@ describe("resolveNodeParameterValues", () => {
     ]);
   });
 
-  it("lets the last of two inputs win that fill the same placeholder", () => {
+  it("uses the last input if two inputs fill the same placeholder", () => {
     const mapped = (nodeId: string) => ({ ...input(nodeId), paramMapping: { p: "value" } });
     const upstream = {
       a: { spec: parameter({ defaultValue: 1 }) },

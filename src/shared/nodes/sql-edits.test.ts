@@ -24,11 +24,14 @@ it.each<[string, object, string, string, boolean]>([
   ["without names, if no placeholder remains", {}, "{{a}}", "{{b}}", false],
   ["without names, if there was no placeholder", {}, "select 1", "{{b}}", false],
   ["of a node that is now a table", { nodeId: "table" }, "{{a}}", "{{a}}", false],
-])("when SQL is edited, keeps or drops an input %s", (_name, fields, currentSql, sql, stays) => {
-  const input = { nodeId: "n", role: "data", ...fields };
-  const currentInputs = [input, "malformed", {}];
-  const autoDetectedNodeIds = ["table"];
-  expect(
-    inputsRetainedAfterSqlEdit({ sql, currentSql, currentInputs, autoDetectedNodeIds }),
-  ).toEqual(stays ? [input] : []);
-});
+])(
+  "when SQL is edited, decides whether to keep an input %s",
+  (_name, fields, currentSql, sql, stays) => {
+    const input = { nodeId: "n", role: "data", ...fields };
+    const currentInputs = [input, "malformed", {}];
+    const autoDetectedNodeIds = ["table"];
+    expect(
+      inputsRetainedAfterSqlEdit({ sql, currentSql, currentInputs, autoDetectedNodeIds }),
+    ).toEqual(stays ? [input] : []);
+  },
+);

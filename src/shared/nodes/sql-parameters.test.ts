@@ -16,7 +16,7 @@ describe("substituteSqlParameters", () => {
     [[1, "a", true, null], "1,'a',TRUE,NULL"],
     [[[1, 2], 3], "1,2,3"],
     [{ b: 1, a: "it's" }, `'{"a":"it''s","b":1}'`],
-  ])("writes %j as %s", (p, literal) => {
+  ])("writes the value %j as the SQL %s", (p, literal) => {
     expect(substituteSqlParameters("f({{p}})", { p })).toBe(`f(${literal})`);
   });
 
@@ -27,7 +27,7 @@ describe("substituteSqlParameters", () => {
     ["lower( {{ R }} )", { r: ["a", "b"] }, "LOWER('a'),LOWER('b')"],
     ["UPPER({{r}})", { r: "a" }, "UPPER('a')"],
     ["UPPER({{{outputTableName:a-1}}})", { "a-1": ["x", "y"] }, "UPPER('x','y')"],
-  ])("fills %s", (sql, values, filled) => {
+  ])("fills the placeholders in %s", (sql, values, filled) => {
     expect(substituteSqlParameters(sql, values as Record<string, unknown>)).toBe(filled);
   });
 

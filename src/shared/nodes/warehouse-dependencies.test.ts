@@ -17,17 +17,17 @@ const inputs = [mapped, referenced, related];
 it.each<[string, object, object]>([
   ["moves plain inputs to dependsOn", spec, { ...spec, inputs, dependsOn: ["A"] }],
   [
-    "adds them to existing dependencies, each id once",
+    "adds plain inputs to existing dependencies, each id once",
     { dependsOn: ["X", "A", 1, 1], ...spec },
     { dependsOn: ["X", "A", 1, 1], ...spec, inputs },
   ],
   [
-    "keeps repeated ids in a new list",
+    "keeps repeated ids in a new dependsOn",
     { ...spec, inputs: [plain, plain] },
     { ...spec, inputs: [], dependsOn: ["A", "A"] },
   ],
   [
-    "removes an empty list",
+    "removes an empty dependsOn",
     { ...spec, inputs: [mapped], dependsOn: [] },
     { ...spec, inputs: [mapped] },
   ],

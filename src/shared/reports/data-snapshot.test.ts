@@ -15,7 +15,7 @@ const snapshot: DataSnapshot = {
   visualizationVersions: {},
 };
 
-it("records only complete pairs, and the last of two with the same key", () => {
+it("records the last run that is given for a node, and leaves out nodes without a run", () => {
   const build = (...runs: [string, string | null][]) =>
     buildDataSnapshot({
       capturedAt: snapshot.capturedAt,
@@ -27,7 +27,7 @@ it("records only complete pairs, and the last of two with the same key", () => {
 });
 
 describe("the snapshot in a lockfile", () => {
-  it("reads a snapshot without unknown parts of its source", () => {
+  it("ignores invalid fields of a snapshot's source, but refuses invalid runs and versions", () => {
     const source = { type: "agent_tool_output", agentId: "a1", messageId: 7, nodeRunSource: "x" };
     const read = (dataSnapshot: unknown) => readLockfileDataSnapshot({ dataSnapshot });
     expect(read({ ...snapshot, source })).toEqual({
@@ -54,7 +54,7 @@ describe("the snapshot in a lockfile", () => {
   });
 });
 
-it("gives the default binding the hash that stored bindings have", () => {
+it("keeps the hash of empty parameter values, which stored snapshots contain", () => {
   expect(EMPTY_LOCKFILE_FINGERPRINT).toBe(
     "pv1:sha256:44136fa355b3678a1146ad16f7e8649e94fb4fc21fe77e8310c060f61caaff8a",
   );
@@ -65,10 +65,13 @@ it.each([
   { visible: [false, false], readiness: "missing" },
   { visible: [true, false], readiness: "partial" },
   { visible: [true, true], readiness: "ready" },
-])("a capture is $readiness if its targets' runs exist: $visible", ({ visible, readiness }) => {
-  const run = { nodeRunId: "r", cacheKey: "k" };
-  const targets = visible.map(
-    (hasRun) => ({ role: "visible_target", run: hasRun ? run : null }) as const,
-  );
-  expect(targetReadiness([{ role: "dependency", run }, ...targets])).toBe(readiness);
-});
+])(
+  "a snapshot is $readiness if the nodes that a report shows have runs: $visible",
+  ({ visible, readiness }) => {
+    const run = { nodeRunId: "r", cacheKey: "k" };
+    const targets = visible.map(
+      (hasRun) => ({ role: "visible_target", run: hasRun ? run : null }) as const,
+    );
+    expect(targetReadiness([{ role: "dependency", run }, ...targets])).toBe(readiness);
+  },
+);

@@ -78,7 +78,7 @@ function queryOf(name: string, args: ReadonlyJSONObject, ctx: QueryContext) {
 }
 
 describe("the organisation of a named query", () => {
-  it("keeps other organisations' rows out of results, related rows and existence tests", async () => {
+  it("keeps other organisations out of results, related rows and existence tests", async () => {
     const link = { projectId: "p", contextItemType: "report" };
     await store({
       projects: [{ id: "p" }, { id: "q", organizationId: "other" }],
@@ -110,7 +110,7 @@ describe("the organisation of a named query", () => {
     }
   });
 
-  it("leaves no filter from an organisation that was used before", () => {
+  it("does not keep the filter of the organisation that ran the query before", () => {
     const differing = queryNames().filter((name) => {
       const tree = (orgId: string) =>
         JSON.stringify(asQueryInternals(queryOf(name, EVERY_ARGUMENT, { ...ME, orgId })).ast);
@@ -132,7 +132,7 @@ it("rejects invalid arguments", async () => {
 });
 
 describe("the queries that the desktop keeps open", () => {
-  it("pendingForOrg has all pending requests, recentCanceledForOrg the last 50 claimed ones", async () => {
+  it("finds all pending requests, and the last 50 canceled ones that were claimed", async () => {
     const canceled = Array.from({ length: 51 }, (_, index) => ({
       id: `c${index}`,
       status: "canceled",
@@ -157,7 +157,7 @@ describe("the queries that the desktop keeps open", () => {
     );
   });
 
-  it("agents.pendingForLocalExecution has the user's own pending agents, the oldest first", async () => {
+  it("finds the user's own agents that wait for a desktop, the oldest first", async () => {
     await store({
       agents: [
         { id: "new", userId: "me", status: "pending", createdAt: 2 },
@@ -172,7 +172,7 @@ describe("the queries that the desktop keeps open", () => {
 });
 
 describe("sharing", () => {
-  it("lets a member read their own chats, shared ones, and private ones with an access row", async () => {
+  it("lets a member read own and shared chats, and private ones with an access row", async () => {
     await store({
       agents: [
         { id: "own", userId: "me", shareScope: "private" },
@@ -199,7 +199,7 @@ describe("sharing", () => {
     expect(await ids("agentMessages.forAgents", { agentIds })).toEqual(["to granted"]);
   });
 
-  it("offers a project only reports that the member may edit and that are not in the project yet", async () => {
+  it("offers a project only reports that it lacks and that the member may edit", async () => {
     const mine = { createdBy: "me", shareScope: "private" };
     await store({
       reports: [
@@ -353,7 +353,7 @@ describe("automation runs", () => {
   });
 });
 
-it("lists recent items and favorites that refer to a report only while the report exists", async () => {
+it("lists a report among recent items and favorites only while the report exists", async () => {
   const favorite = { userId: "me", itemType: "report" };
   const recent = { userId: "me", type: "report", lastViewedAt: 1 };
   await store({
