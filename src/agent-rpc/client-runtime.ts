@@ -8,7 +8,7 @@ import { type AgentRpcClient, agentRpcClientLayer, CallTrace } from "./typed-cli
 
 /**
  * Returns the operation's result. Throws a typed failure unchanged, such as an `AgentRpcError` with
- * all its fields. Defects and interruptions are thrown in the framework's own wrapper.
+ * all its fields. Defects and interruptions are thrown as a `FiberFailure` of Effect.
  */
 export async function runWithAgentRpcRuntime<Result, Failure>(
   serverUrl: string,

@@ -38,8 +38,8 @@ async function deleteNodes(): Promise<Call[]> {
 }
 
 /**
- * Some subagents have smaller ids than their parent, some larger ones, and the calls delete the
- * same recent items.
+ * Deletes a chat and its subagents at the same time. Some subagents have smaller ids than the chat
+ * and some have larger ones, so the deletions could lock the rows in different orders.
  */
 async function deleteChats(): Promise<Call[]> {
   const columns = { user_id: "me", archived_at: new Date(timestamp) };

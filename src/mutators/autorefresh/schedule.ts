@@ -44,7 +44,8 @@ export function scheduleForInsert(args: ScheduleArgs) {
  */
 export function scheduleForUpdate(args: ScheduleArgs, stored: StoredSchedule | undefined) {
   const schedule = normalizedSchedule(args);
-  // A subscription that refreshes only on data changes would ignore the interval.
+  // A subscription that refreshes only on data changes would ignore the new interval, so its
+  // trigger mode changes too.
   const becomesTimed =
     stored?.triggerMode === "data_change" && typeof schedule?.intervalSeconds === "number";
   const triggerMode = args.triggerMode ?? (becomesTimed ? "interval" : undefined);

@@ -1,4 +1,6 @@
-/** Mutators of warehouse connections, as a client runs them. The server replaces all three. */
+/**
+ * Mutators of warehouse connections, as a client runs them. The server has its own version of each.
+ */
 import { Schema } from "effect";
 import { defineMutator } from "../framework/define-mutator.ts";
 import { text, timestamp } from "../framework/fields.ts";

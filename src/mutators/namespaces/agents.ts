@@ -1,5 +1,5 @@
 /**
- * Mutators of chats, which are stored as agents. The server replaces all of them except
+ * Mutators of chats, which are stored as agents. The server has its own versions of all except
  * `createAgent`.
  */
 import { Schema } from "effect";

@@ -1,4 +1,6 @@
-/** Mutators of nodes and their runs, as a client runs them. The server replaces all of them. */
+/**
+ * Mutators of nodes and their runs, as a client runs them. The server has its own version of each.
+ */
 import { Schema } from "effect";
 import { type Mutation, defineMutator } from "../framework/define-mutator.ts";
 import { text, texts, timestamp } from "../framework/fields.ts";

@@ -5,7 +5,7 @@ import { WorkItemArgs } from "../namespaces/work-items.ts";
 
 export const workItems = {
   /**
-   * Writes nothing, and is only traced: the product publishes the proposal outside this
+   * Writes nothing and only leaves a tracing span: the product publishes the proposal outside this
    * transaction.
    */
   approveMetricProposalReview: defineMutator(

@@ -1,6 +1,7 @@
 /**
- * Which datasets of a warehouse connection the workspace sees. The connection's policy has patterns
- * for schema names and for table names; a dataset is public when both parts of its name pass.
+ * Decides which datasets of a warehouse connection are visible in the workspace. The connection's
+ * policy has patterns for schema names and for table names. A dataset is visible if the policy
+ * includes both its schema and its table.
  */
 import { Either, Schema } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";

@@ -1,4 +1,4 @@
-/** Diverging colour scales, which charts and tables have as an attribute value. */
+/** Diverging colour scales. A chart or table can have one as the value of an attribute. */
 import { Schema } from "effect";
 import { strictStruct } from "./element-records.ts";
 

@@ -36,7 +36,8 @@ describe("substituteSqlParameters", () => {
     expect(substituteSqlParameters("{{a}} {{b}} {{open}}{{name}}", values)).toBe(
       "'{{b}}' 'x y','{{a}}' '{''{b}}'",
     );
-    // The removed operand is the whole literal 'x y', not only the part after the space.
+    // The empty list removes the whole condition. Its operand is 'x y', not only the part after the
+    // space.
     expect(substituteSqlParameters("{{a}} IN ({{c}})", { a: "x y", c: [] })).toBe("TRUE");
   });
 

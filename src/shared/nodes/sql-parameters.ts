@@ -210,8 +210,8 @@ function fillParameter(
   edits: Edit[],
 ): Placeholder[] {
   const isIdentifier = isSqlIdentifierName(name);
-  // An identifier's value is rendered even if the SQL does not use it: an invalid value always
-  // fails.
+  // A parameter whose name is an identifier is rendered even if the SQL does not use it, so that an
+  // invalid value always fails.
   const literal = isIdentifier || used.length > 0 ? renderSqlParameterValue(value) : "";
   const elements: unknown[] | null = isIdentifier && Array.isArray(value) ? value : null;
   return used.filter((each) => {

@@ -1,4 +1,6 @@
-/** Automatic refresh: subscriptions to what is kept fresh, their jobs, and the stale nodes. */
+/**
+ * Automatic refresh: subscriptions that keep a target up to date, their jobs, and the stale nodes.
+ */
 import { boolean, json, number, string } from "@rocicorp/zero";
 import { syncedTable } from "../synced-table.ts";
 
