@@ -53,7 +53,7 @@ describe("ExternalHttpSourceRequestSchema", () => {
     ...["../x", "a/%2E%2e/b", "a/.", "//host/x", "https:x", "a%2Fb", "a%255cb", "a b", "a\tb"]
       .concat("a\\b", "a#b")
       .map((path) => [path, `path: ${PATH_MESSAGE}`]),
-  ])("decides on the path %j: %s", (path, expected) => {
+  ])("checks the path %j: %s", (path, expected) => {
     expect(verdict({ path })).toBe(expected);
   });
 
@@ -87,7 +87,7 @@ describe("ExternalHttpSourceRequestSchema", () => {
     [500, "accepted"],
     [501, "body: Nest the JSON request body at most 500 levels deep."],
     [20_000, "body: Nest the JSON request body at most 500 levels deep."],
-  ])("decides on a body of %i levels: %s", (levels, expected) => {
+  ])("checks a body with %i nested levels: %s", (levels, expected) => {
     const body = JSON.parse(`{"a":${"[".repeat(levels - 1)}${"]".repeat(levels - 1)}}`);
     expect(verdict({ method: "POST", body })).toBe(expected);
   });

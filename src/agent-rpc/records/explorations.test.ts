@@ -236,7 +236,7 @@ describe("ExplorationDocument", () => {
     ]);
   });
 
-  it("offers everything except drilling by default", () => {
+  it("an exploration offers everything except drilling by default", () => {
     const { fields } = Schema.decodeUnknownSync(ExplorationDocument)(document);
     expect(buildExplorationCapabilities(fields, { warehouseExecution: true })).toEqual([
       { _tag: "ChangeDimensions", fieldIds: ["day", "country"] },

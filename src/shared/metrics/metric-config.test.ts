@@ -169,7 +169,7 @@ describe("MetricConfigV2", () => {
   });
 });
 
-describe("saving", () => {
+describe("saving a metric", () => {
   const datasetMetric = {
     source: { type: "dataset", datasetId: "d1" },
     sourceRevision: {
