@@ -1,7 +1,7 @@
 /**
- * Connects and disconnects the user's own accounts, for the settings page. All requests go through
- * the auth runtime, because all OpenCode runtimes share its stored accounts. A running OpenCode
- * does not notice a change, so each change replaces all runtimes.
+ * Connects and disconnects the user's own accounts, for the settings page. All OpenCode servers
+ * share the stored accounts, so one that belongs to no chat, the auth runtime, handles all
+ * requests. A running OpenCode does not notice a change, so each change replaces all runtimes.
  */
 import type { OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { Effect, Schema } from "effect";
@@ -108,7 +108,7 @@ export const setProviderApiKey = Effect.fn("providers.setApiKey")(function* (
 
 export const removeProviderAuth = Effect.fn("providers.removeAuth")(function* (providerId: string) {
   yield* requireSupported(providerId);
-  yield* authClient; // so that the server's start does not count towards the time limit
+  yield* authClient; // starts the server before the time limit begins
   const label =
     providerId === "openai" ? "Disconnecting OpenAI account" : `Disconnecting ${providerId} auth`;
   yield* ask("remove provider auth", (client) =>

@@ -1,7 +1,6 @@
 /**
- * The environment variables and the configuration of an agent that runs in the product's cloud. The
- * desktop reads neither. They define the names and rules that cloud agents and desktop agents
- * share.
+ * Defines the environment variables and the configuration of an agent that runs in the product's
+ * cloud. The desktop does not use them itself.
  */
 import { Either, ParseResult, Schema } from "effect";
 import { SQL_DIALECTS } from "../../sql/dialect-keys.ts";
@@ -73,7 +72,7 @@ const AiPodEnvironment = Schema.Struct({
   }),
 }).pipe(
   Schema.filter((env) => {
-    // A pod on standby gets its chat later.
+    // A pod on standby gets its chat later, so the variables of a chat can be missing.
     if (env.CHAT_STANDBY_POD_MODE === "true") {
       const waitsForChat = env.WARM_POOL_MODE !== "true" && env.AGENT_REQUIRE_CONFIGURE === "true";
       return waitsForChat || "Chat standby requires one-way configure, never viewer mode";

@@ -1,6 +1,6 @@
 /**
- * Corrects the port of a local server URL. Only developers use one, and they reach the cloud
- * through their web server, whatever port the page sends.
+ * Corrects the port of a server URL that points to this computer. Only developers have such URLs.
+ * They reach the cloud through the port of their web server, but the page can send another port.
  */
 export function normalizeServerUrl(serverUrl: string): string {
   const url = URL.parse(serverUrl);

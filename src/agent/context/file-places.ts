@@ -12,10 +12,7 @@ export class FileContextDownloadError extends Data.TaggedError("FileContextDownl
   readonly message: string;
 }> {}
 
-/**
- * Chooses a new path at each call, where `write` must create the file. Returns the file's real
- * path.
- */
+/** Calls `write` with a new path, where it must create the file. Returns the file's real path. */
 export async function placeFile(
   workDir: string,
   fileName: string,

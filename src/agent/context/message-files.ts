@@ -55,6 +55,6 @@ async function placed({ filename, mediaType, url }: FileUIPart, workDir: string)
       return `${attached}, but it could not be fetched. Say so, and do not guess what it holds.`;
     },
   );
-  // Blank lines, since Pi joins all texts of a message.
+  // Adds blank lines, because Pi joins all texts of a message.
   return { type: "text" as const, text: `\n\n${text}\n\n` };
 }

@@ -57,8 +57,8 @@ export async function preloadLocalCsvDatasets(
   }
 
   const duckdbPath = agentDatabasePath(cwd);
-  // Crash reports never contain the objects that `console.info` logs, so names of files are logged
-  // here.
+  // File names may be logged here, because crash reports never contain the objects that
+  // `console.info` logs.
   console.info(`[LocalAgentServer] Preloading ${candidates.length} CSV dataset(s) into DuckDB`, {
     datasets: candidates.map(({ datasetId, datasetName }) => ({ datasetId, datasetName })),
     duckdbPath,

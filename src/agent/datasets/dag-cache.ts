@@ -1,4 +1,7 @@
-/** The nodes that an agent has made. The `kelto` tool keeps the same file, so what we do not know stays as it is. */
+/**
+ * Reads and writes an agent's DAG cache: the file that lists the nodes of its data flow, such as
+ * loaded datasets. The `kelto` tool writes this file too, so fields that are unknown here are kept.
+ */
 import { errorMessage, hasErrorCode } from "../../base/error-cause.ts";
 import { readFolderLinkFree, readLinkFree, writeLinkFree } from "../../base/link-free-files.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";

@@ -1,6 +1,6 @@
 /**
- * Opens the agent's DuckDB file, and only while data is loaded, because the agent's own tools need
- * it afterwards.
+ * Opens the agent's DuckDB file to load data, and closes it afterwards. The agent's tools can open
+ * the file only when this process has closed it.
  */
 import { lstat, mkdir, readdir, readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -128,8 +128,8 @@ async function openInstance(path: string) {
     // Otherwise a statement could make DuckDB download and run extensions.
     autoinstall_known_extensions: "false",
     temp_directory: `${path}.tmp`,
-    // Writes each table directly into the file. DuckDB would open a write-ahead log later, and
-    // would follow a symlink that was created in its place meanwhile.
+    // Writes each table directly into the file. Otherwise DuckDB would later open a write-ahead
+    // log, and follow a symlink that a command had created in the log's place.
     checkpoint_threshold: "0B",
     auto_checkpoint_skip_wal_threshold: "0",
     // Otherwise DuckDB starts dozens of threads for files on the network, which takes 15 ms.

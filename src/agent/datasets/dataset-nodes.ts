@@ -1,4 +1,7 @@
-/** Finds or creates the cloud's node that represents a managed dataset in an agent's flow. */
+/**
+ * Finds or creates the node of a managed dataset. An agent's data flow consists of nodes, which the
+ * cloud stores and runs.
+ */
 import { createNodeWithVersion } from "../../agent-rpc/node-calls.ts";
 import type { AgentRpcCredentials } from "../../agent-rpc/typed-client.ts";
 import { errorMessage } from "../../base/error-cause.ts";

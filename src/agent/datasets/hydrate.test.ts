@@ -363,7 +363,8 @@ describe("a dataset that cannot be loaded", () => {
 
 describe("a download", () => {
   /**
-   * Returns a function that lists the contents of the work directories, which only this test uses.
+   * Gives the test its own folder for work directories. Returns a function that lists their
+   * contents.
    */
   function watchWorkDirs() {
     vi.stubEnv("TMPDIR", temporaryFolder());

@@ -1,5 +1,5 @@
 /**
- * Runs SQL statements on the agent's database. Those on the same connection run one after the
+ * Runs SQL statements on the agent's database. Statements on the same connection run one after the
  * other.
  */
 import type { DuckDBConnection } from "@duckdb/node-api";
@@ -36,7 +36,7 @@ export async function runDuckDbQuery(
       statement.bind(values);
       return await (await statement.stream()).getRowObjectsJS();
     } finally {
-      statement.destroySync(); // it would keep the file open until garbage collection
+      statement.destroySync(); // otherwise the file stays open until garbage collection
     }
   });
 }

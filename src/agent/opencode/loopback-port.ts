@@ -1,7 +1,10 @@
 import { createServer } from "node:net";
 import { OpencodePortAllocationError } from "./errors.ts";
 
-/** A port that is free now; nothing reserves it. OpenCode's own "any port" would prefer 4096. */
+/**
+ * Returns a port that is free now, without reserving it. If OpenCode chose a port itself, it would
+ * try 4096 first.
+ */
 export function allocateLoopbackPort(): Promise<number> {
   return new Promise((resolve, reject) => {
     const listener = createServer().unref().once("error", reject);

@@ -67,7 +67,7 @@ export async function stagePrebakeForServer(root: string, workDir: string): Prom
 
 const inTurn = limitConcurrency(1);
 
-/** One at a time, because all runtimes share one of the targets. */
+/** Runs one at a time, because all runtimes share one of the target folders. */
 export function stageOpencodePluginPrebake(
   staging: PrebakeStaging,
 ): Promise<"staged" | "already-staged"> {
@@ -125,7 +125,7 @@ async function stage({ workDir, prebakeRoot, targetSegments }: PrebakeStaging) {
   await refuseLinks(wayDown(root, target));
   await symlink(packages, link, "dir");
   for (const name of PACKAGE_FILES) {
-    // An earlier copy can be read-only, like its source.
+    // Deletes an earlier copy first, because it can be read-only, like its source.
     await rm(join(target, name), { force: true });
     await copyFile(join(prebakeRoot, name), join(target, name));
   }

@@ -101,8 +101,8 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
 }
 
 /**
- * Claude's program can end before it has asked the model, for example when it finds the disk full. The bridge and Pi
- * take that for a complete answer.
+ * Claude's program can end before it has asked the model, for example when it finds the disk full.
+ * The bridge and Pi take that for a complete answer.
  */
 function isWithoutAnswer(message: PiMessage | undefined): boolean {
   const { stopReason, content, usage } = message ?? {};

@@ -124,7 +124,10 @@ function localCacheOf(env: NodeJS.ProcessEnv): string | undefined {
   return isFolder ? folder : undefined;
 }
 
-/** On Linux the sandbox runs a program from this folder first, which blocks Unix sockets. */
+/**
+ * On Linux, the sandbox starts each command through a program in this folder that blocks Unix
+ * sockets.
+ */
 const socketFilterFolder = ({ sandboxEntryPath }: PiStart) =>
   realPath(join(sandboxEntryPath, "../../vendor/seccomp"));
 

@@ -306,7 +306,7 @@ describe("a turn", () => {
     pi.held.clear();
     pi.answer(prompt);
     pi.say({ type: "agent_start" });
-    await pi.hear("abort", 3); // the first two came before Pi had started to work
+    await pi.hear("abort", 3); // again, now that Pi has started to work
     pi.say({ type: "message_end", message: { stopReason: "aborted" } }, SETTLED);
     expect((await stopped).at(-1)).toMatchObject({
       finishReason: { unified: "other", raw: "aborted" },

@@ -70,7 +70,7 @@ const startProcess = Effect.fnUntraced(function* ({ piBin, args, cwd, env }: PiL
   });
   const failOutput = (cause: Error) =>
     output.unsafeDone(Exit.fail(new PiTransportError({ message: String(cause), cause })));
-  child.stdin.on("error", () => {}); // each write reports its own failure
+  child.stdin.on("error", () => {}); // ignored, because each write reports its own failure
   child.stdout.on("error", failOutput).on("end", () => output.unsafeDone(Exit.void));
   child.stdout.on("data", (chunk: Uint8Array) => {
     output.unsafeOffer(chunk);

@@ -80,8 +80,8 @@ export const fetchRuntimeInputs = Effect.fn("cliAgent.startup.runtimeConfig.fetc
 );
 
 /**
- * The cloud accepts only UUIDs as agent ids, but the desktop also has others. With such an id, the
- * call fails like any failed call.
+ * Fails without a request if the agent's id is not a UUID. The cloud accepts only UUIDs, but the
+ * desktop also has other ids.
  */
 const callForAgent = <A, E>(
   agentId: string,

@@ -15,7 +15,8 @@ import { startTestServer } from "./testing/test-server.ts";
 
 it("the server starts only once, even if its port is in use, and stops completely", async () => {
   setUpTestAgentApplication();
-  // If another program already has the port, that is fine too.
+  // Occupies the port that the server prefers. Errors are ignored: they mean that another program
+  // already has the port.
   const other = createServer().on("error", () => {});
   onTestFinished(() => void other.close());
   other.listen(4098, "127.0.0.1");

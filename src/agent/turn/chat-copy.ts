@@ -3,9 +3,9 @@
  * messages that the page posted last, with each of our answers behind its question, and the status
  * of the newest message.
  *
- * The page saves the chat itself before it posts a message. So a message that fails before its
- * answer sends only its status, unless the save of an older answer has removed that message from
- * the cloud meanwhile.
+ * The page saves the chat itself before it posts a message. So if a message fails before its
+ * answer, usually only its status is sent to the cloud. The messages are sent too if the save of an
+ * older answer has removed the failed message from the cloud.
  */
 import { setTimeout as delay } from "node:timers/promises";
 import type { UIMessage } from "ai";
@@ -38,7 +38,7 @@ const saves = new Map<string, Promise<void>>();
 export class ChatCopy {
   /** The messages as the page posted them last. */
   #posted: readonly UIMessage[] = [];
-  /** The turns whose answers may have grown since that post. */
+  /** The turns whose answers may have grown since the page's last post. */
   readonly #turns = new Set<ReceivedTurn>();
   /** The turn of the newest message. */
   #newest: ReceivedTurn | undefined;
@@ -51,8 +51,8 @@ export class ChatCopy {
   #retries = new AbortController();
 
   /**
-   * Must be called when the page has posted a message. `isCutShort` tells that the page did not
-   * have our answers whole when it saved the chat.
+   * Must be called when the page has posted a message. `isCutShort` is true if the page did not
+   * have our complete answers yet, so that the chat it has saved lacks them.
    */
   receive(turn: ReceivedTurn, isCutShort: boolean): void {
     const postedIds = new Set(turn.request.messages.map(({ id }) => id));
@@ -61,12 +61,13 @@ export class ChatCopy {
     );
     this.#turns.add(turn);
     const isOvertaken = !hasAllOpen && isFollowedUp(turn.entry.question, this.#posted);
-    if (isOvertaken) return; // The post of a newer message came first, and has this message too.
+    if (isOvertaken) return; // A newer chat arrived first, and contains this message too.
     this.#newest = turn;
     this.#end = undefined;
     this.#mayLackNewest = false;
     this.#retries.abort();
-    // A message that replaces one which is still being answered does so when its own answer begins.
+    // If the posted chat lacks a message that is still being answered, it replaces the previous
+    // chat only when the new answer begins.
     if (!hasAllOpen) return;
     this.#adoptMessages(turn);
     this.#hasUnsavedMessages = isCutShort;
@@ -83,7 +84,7 @@ export class ChatCopy {
     const { entry, outcome, streamId } = turn;
     const end = resolveFinishedTurnStatus(outcome, entry.answer);
     if (end.status === "failed") {
-      const source = failureSource(outcome); // the reason itself was logged when it came
+      const source = failureSource(outcome); // the error itself was logged when it occurred
       console.warn("[LocalAgentServer] Resolved local agent failure reason", { streamId, source });
       const { failureReason = "" } = end;
       entry.answer &&= appendFailurePart([entry.answer], failureReason)[0];
@@ -186,7 +187,8 @@ export class ChatCopy {
     if (this.#isSaved) return;
     const context = this.#context;
     const messages = this.#hasUnsavedMessages ? this.#messages : [];
-    // Each save of the messages repeats the status, except that of a message without an answer.
+    // A status that the cloud already has is sent again with the messages, unless the newest
+    // message has no answer.
     const hasAnswer = this.#newest?.entry.answer !== undefined;
     const end = this.#end?.isSaved && !hasAnswer ? undefined : this.#end;
     this.#hasUnsavedMessages = false;
@@ -246,7 +248,7 @@ export class ChatCopy {
   }
 }
 
-/** For a request that is refused before it has a turn. Never fails. */
+/** Saves the failure of a request that was refused before it became a turn. Never fails. */
 export async function saveRefusal(context: LocalAgentContext, cause: unknown): Promise<void> {
   await saveEndOfTurn(context, resolveEarlyFailureStatus(cause)).catch(logEarlyFailure);
 }

@@ -19,8 +19,8 @@ export const isFollowedUp = ({ id }: HeardQuestion, messages: readonly UIMessage
   messages.some((message, at) => isQuestion(message) && messages[at - 1]?.id === id);
 
 /**
- * Returns the ids of the older messages that have no complete answer yet. Their session gets them
- * in any case.
+ * Returns the ids of the older messages that have no complete answer yet. The agent gets them from
+ * their own turns, not from this turn.
  */
 export const unansweredQuestions = ({
   turnsAhead,
@@ -29,8 +29,8 @@ export const unansweredQuestions = ({
 
 /**
  * Returns the ids of the older messages that another session answers, or has answered since this
- * turn began. A new session must not carry them out again. A chat gets one for example when a
- * repository is attached.
+ * turn began. If this turn begins a new session, for example because a repository was attached,
+ * that session must not carry these messages out again.
  */
 export const questionsOfOtherSessions = ({
   turnsAhead,

@@ -29,9 +29,9 @@ export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
 }
 
 /**
- * Adds a text to each empty answer, as of a turn that failed or was stopped before its first word.
- * The agent is sent all user messages since the last answer. Empty answers are removed before that,
- * so the agent would carry out their questions a second time.
+ * Adds a text to each empty answer, which a turn leaves if it fails or is stopped before its first
+ * word. Otherwise the empty answer would be removed later, and the agent would take its question
+ * for unanswered and carry it out again.
  */
 export function markSilentAnswers(messages: readonly UIMessage[]): UIMessage[] {
   return messages.map((message, index) => {
@@ -69,8 +69,8 @@ export function lastAssistantPartSettled(messages: readonly UIMessage[]): boolea
 }
 
 /**
- * Adds the reason of a failure to the end of the newest answer, where the page shows it, unless it
- * has one.
+ * Adds the reason of a failure to the end of the newest answer, where the page shows it. An answer
+ * that already has a reason stays as it is.
  */
 export function appendFailurePart(messages: readonly UIMessage[], errorText: string): UIMessage[] {
   const last = messages.at(-1);
@@ -81,8 +81,8 @@ export function appendFailurePart(messages: readonly UIMessage[], errorText: str
 }
 
 /**
- * Puts an answer behind its question, or replaces its older state. Leaves it out if the chat lacks
- * the question.
+ * Puts an answer behind its question, in place of an older version of the answer. Leaves the answer
+ * out if the chat lacks the question.
  */
 export function placeAnswer(
   messages: readonly UIMessage[],

@@ -130,7 +130,8 @@ async function adaptQuestionRule(
 ): Promise<void> {
   const denies = deniesQuestions(wanted);
   if (denies === deniesQuestions(present)) return;
-  const permission = [questionRule(denies ? "deny" : "allow")]; // OpenCode adds it to the others
+  // OpenCode adds this rule to the session's other rules.
+  const permission = [questionRule(denies ? "deny" : "allow")];
   await client.session.update({ sessionID, directory, permission }, { throwOnError: true });
 }
 

@@ -28,7 +28,10 @@ import { OpencodeSubtaskBridge } from "./subagents/subtask-bridge.ts";
 import { syncOpencodeTodos } from "./todos.ts";
 import { logCheckpoint, type PreparedTurn, type ReceivedTurn } from "./turn-records.ts";
 
-/** These words in an answer mean that it waits for the user. The first time, this is logged. */
+/**
+ * The agent waits for the user when one of these words appears in its answer. The first time, this
+ * is logged.
+ */
 const LOGGED_WORDS = ["tool-approval-request", "opencode_question"];
 
 /** An answer that has begun. Its promises never reject. */
@@ -63,7 +66,8 @@ export function streamAnswer(turn: PreparedTurn): Answering {
   const onError = (error: unknown) => {
     if (outcome.failureText !== undefined) return outcome.failureText;
     outcome.failureText = streamErrorText(error);
-    const namesFile = error instanceof OpencodeFileRefusedError; // not for crash reports
+    // The message contains the name of a file, which crash reports must not contain.
+    const namesFile = error instanceof OpencodeFileRefusedError;
     console.warn("[LocalAgentServer] Captured UI stream failure reason", {
       streamId,
       ...(!namesFile && { failureReason: outcome.failureText }),

@@ -33,7 +33,8 @@ export async function removeOldOpencodeData(): Promise<void> {
   const chats = ["log", "opencode.db-wal", "opencode.db-shm", "opencode.db"];
   try {
     for (const name of ["tool-output", ...(isFromBefore ? chats : [])])
-      await removeTree(join(folder, name)); // agents can write into the first one
+      // Does not follow symlinks, because agents can write into `tool-output`.
+      await removeTree(join(folder, name));
   } catch (error) {
     console.warn("[LocalAgentServer] Chats of earlier starts are still there:", error);
   }

@@ -29,8 +29,8 @@ export function buildOpencodePermissionRules(
 }
 
 /**
- * Builds the rules for Pi's guards. Pi may not access sibling installations, because the
- * application's own data is among them.
+ * Builds the rules for Pi's guards. Unlike OpenCode, Pi may not access the data of other Kelto
+ * installations, because the pattern for them also matches this application's own data.
  */
 export const buildPiPermissionRules = (folder?: string): PermissionRule[] =>
   rulesFor(allowedExternalDirectories(), folder);
@@ -39,7 +39,7 @@ function rulesFor(folders: readonly string[], folder: string | undefined): Permi
   const allowed = [...folders, ...(folder ? withGlobs(folder, "*", "**") : [])];
   return [
     { permission: "*", pattern: "*", action: "allow" },
-    { permission: "webfetch", pattern: "*", action: "deny" }, // the `kelto` tool opens websites
+    { permission: "webfetch", pattern: "*", action: "deny" }, // agents use `kelto` for this
     { permission: "external_directory", pattern: "*", action: "deny" },
     ...allowed.map(
       (pattern) => ({ permission: "external_directory", pattern, action: "allow" }) as const,
@@ -57,22 +57,22 @@ export const questionRule = (action: PermissionRule["action"]): PermissionRule =
 export const deniesQuestions = (rules: readonly { permission: string; action: string }[]) =>
   rules.findLast(({ permission }) => permission === "question")?.action === "deny";
 
-/** Returns the same rules in the format of OpenCode's configuration. */
+/** Returns the rules for OpenCode in the format of its configuration. */
 export function opencodeConfigPermission() {
   const folders = [...allowedExternalDirectories(), ...siblingInstallations()];
   const allowed = folders.map((pattern) => [pattern, "allow"] as const);
   return {
     external_directory: { "*": "deny", ...Object.fromEntries(allowed) },
-    // A built-in skill of OpenCode. Users who ask a Kelto agent for a plugin or a skill do not mean
-    // OpenCode's.
+    // OpenCode's skill for writing its own plugins and skills. Users who ask a Kelto agent for a
+    // plugin or a skill do not mean OpenCode's.
     skill: { "customize-opencode": "deny" },
   };
 }
 
 function allowedExternalDirectories(): string[] {
   const { userData } = agentApplication();
-  // Symlinks are not resolved for folders inside these. An agent could replace such a folder with a
-  // symlink to the home folder.
+  // Resolves symlinks only for the temporary folders themselves. A folder inside them can be a
+  // symlink that an agent has made, for example to the home folder.
   const temporary = new Set([tmpdir(), "/tmp"].flatMap(withRealPath));
   // XDG_DATA_HOME can name the user's own folder, but the application's OpenCode writes only into
   // its own.

@@ -1,7 +1,6 @@
 /**
- * Work directories hold an agent's token, so none may stay behind. A restart or a quick quit ends the
- * process without releasing its runtimes; what is left then goes with the process, or after a crash with
- * the next start.
+ * Creates and removes work directories. They contain an agent's token, so none may stay behind. If
+ * some are left when the process ends, they are deleted then, or after a crash at the next start.
  */
 import { setTimeout } from "node:timers/promises";
 import {
@@ -12,7 +11,7 @@ import {
 import { makeProcessFolder } from "../../base/process-folders.ts";
 import { removeTree, removeTreesAtExit } from "../../base/remove-tree.ts";
 
-/** Logs are cleaned of paths with this prefix. */
+/** By this prefix, `log-redaction.ts` finds the paths that it removes from logs. */
 const PREFIX = "kelto-local-agent-";
 
 const existing = new Set<string>();

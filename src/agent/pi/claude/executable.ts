@@ -18,8 +18,8 @@ interface ClaudeLookup {
 }
 
 /**
- * Asks the login shell last. That is needed because an application that was started from the macOS
- * Dock has a short PATH.
+ * Asks the login shell last. An application that was started from the macOS Dock has a short PATH,
+ * so possibly only the login shell finds Claude.
  */
 export function findClaudeExecutable(lookup: ClaudeLookup = {}): string | undefined {
   const { env = process.env, homeDir = homedir(), exists = existsSync } = lookup;

@@ -49,7 +49,7 @@ export function guardBridgeReads(workspace: GuardedWorkspace): void {
       try {
         return path === undefined ? [] : [readInstructions(path)];
       } catch {
-        return []; // the other file is still used
+        return []; // uses only the other file
       }
     });
 

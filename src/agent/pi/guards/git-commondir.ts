@@ -12,7 +12,8 @@ import { holdFolder } from "../../../base/link-free-files.ts";
 export function removePlantedCommondirs(gitDirs: readonly string[]): void {
   for (const gitDir of gitDirs) {
     try {
-      // Refuses a symlink, through which the file that a worktree needs could be deleted.
+      // Fails if the folder is a symlink. It could lead to the data of a linked worktree, which
+      // needs its `commondir`.
       using folder = holdFolder(gitDir);
       const file = join(folder.path, "commondir");
       if (!lstatSync(file, { throwIfNoEntry: false })) continue;

@@ -22,7 +22,8 @@ export function readAgentCredentials(env: NodeJS.ProcessEnv) {
 
 /**
  * Returns a function that calls the cloud. `envFile` holds the token of the newest message.
- * `failureText` gets the reply of a failed call, or undefined if there was none.
+ * `failureText` returns the error message for a failed call. It gets the cloud's reply, if there
+ * was one.
  */
 export function agentRpcCaller(
   toolName: string,

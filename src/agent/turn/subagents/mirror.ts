@@ -56,8 +56,8 @@ export class MirroredSubAgentCreateError extends Data.TaggedError("MirroredSubAg
 /** A child session that is older than the turn by more than this belongs to an earlier turn. */
 const CLOCK_SLACK_MS = 5_000;
 /**
- * The sessions of known sub-agents of all turns. One of the previous turn can be newer than the
- * limit above.
+ * The sessions that already belong to a sub-agent, in all turns. A session of the previous turn can
+ * be too new for the age limit above to exclude it.
  */
 const claimedSessionIds = new Set<string>();
 const MAX_MESSAGES = 200;
@@ -163,8 +163,8 @@ export class SubagentMirror {
       inTime(),
     );
     if (read.length === 0) return;
-    // These are kept even if the fingerprint is the same, because it does not change while a text
-    // grows.
+    // Remembers the messages even if their fingerprint is the same, because the fingerprint does
+    // not change while a text grows.
     const messages = convertOpencodeMessages(read);
     entry.lastMessages = messages;
     entry.lastUsage = summarizeSubagentUsage(read);

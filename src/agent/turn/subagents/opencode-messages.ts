@@ -50,8 +50,8 @@ export function singleUserMessage(prompt: string): UIMessage[] {
 }
 
 /**
- * Reads the output of a finished task. Its id is that of its session, and OpenCode has two formats
- * for it.
+ * Reads the output of a finished task. The task's id is also the id of its session. OpenCode writes
+ * the id in two formats.
  */
 export function parseTaskToolOutput(rawOutput: string) {
   const taskId = (

@@ -115,7 +115,8 @@ export class OpencodeSubtaskBridge {
     const { toolCallId } = chunk;
     const entry =
       this.#entryOfTask(toolCallId) ??
-      // OpenCode runs a subtask by a task call that follows, and both belong to one sub-agent.
+      // After a subtask call, OpenCode runs the subtask with a task call. Both calls belong to one
+      // sub-agent.
       this.#mirror.entries.find((open) => !open.outcome && open.taskToolCallId === undefined) ??
       (await this.#create({ ...this.#draftOf(toolCallId, "Task"), taskToolCallId: toolCallId }));
     if (entry === undefined) return [chunk];

@@ -108,7 +108,7 @@ function createModelCall({ prompt, abortSignal }: LanguageModelV3CallOptions, se
     send({ type: "finish", finishReason: { unified, raw: undefined }, usage });
     hangUp();
   };
-  abortSignal?.addEventListener("abort", () => finish("error")); // OpenCode does the same
+  abortSignal?.addEventListener("abort", () => finish("error")); // OpenCode ends like this
   let textCount = 0;
   /** Begins a text without ending it, and returns its id. */
   const begin = (delta: string) => {
