@@ -13,8 +13,8 @@ const MAX_REDIRECTS = 20;
 const HEADERS = { "accept-encoding": "identity", connection: "close", "user-agent": "node" };
 
 /**
- * Can take any time, as long as data keeps arriving. The URL is a secret, so errors contain `what`
- * instead, which describes the file.
+ * The download can take any time, as long as data keeps arriving. The URL is a secret, so errors
+ * contain `what` instead, a description of the file.
  */
 export async function downloadFile(what: string, url: string, path: string): Promise<void> {
   const silence = new AbortController();

@@ -19,8 +19,9 @@ const SHOWN_TYPES = {
 };
 
 /**
- * Saves all other files in the agent's work directory, and tells the model their paths. Files of
- * earlier turns are also saved, because the model gets only the text of these turns.
+ * Saves each file that the model does not get itself in the agent's work directory, and tells the
+ * model the path. These are files of other types, and all files of earlier turns, of which the
+ * model gets only the text.
  */
 export async function placeMessageFiles(
   messages: readonly UIMessage[],

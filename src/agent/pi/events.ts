@@ -96,7 +96,7 @@ export function mapPiEvent(event: PiEvent, state: PiTurnMappingState): HarnessEv
     case "agent_settled":
       return finishTurn(state);
     default:
-      return []; // also `agent_end`, after which Pi can still retry
+      return []; // even `agent_end` is ignored, because Pi can retry after it
   }
 }
 

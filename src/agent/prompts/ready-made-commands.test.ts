@@ -28,7 +28,7 @@ describe.each(["sh", "bash"])("in %s", (shell) => {
     const noted = execFileSync(shell, ["-c", command], {
       cwd: folder,
       env: { PATH: `${folder}:${process.env["PATH"]}` },
-      // If its input were a socket, bash would read the user's .bashrc.
+      // Not a socket as input, because bash would then read the user's .bashrc.
       stdio: ["ignore", "pipe", "pipe"],
       encoding: "utf8",
     });

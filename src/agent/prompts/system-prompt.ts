@@ -28,8 +28,7 @@ const OPENCODE_TOOLS = {
 };
 
 /**
- * Pi's own list has only the skills that existed when it started, so the prompt says where to find
- * new ones.
+ * Pi lists only the skills that existed when it started, so the prompt says where to find new ones.
  */
 const piTools = (skillsFolder: string): typeof OPENCODE_TOOLS => ({
   fileTools: "`read`",

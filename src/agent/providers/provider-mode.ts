@@ -20,8 +20,8 @@ export interface ResolvedProviderMode extends Pick<ProviderModeState, "mode" | "
 }
 
 /**
- * Returns the mode for the settings page. Never writes, so it returns "gateway" until the first
- * runtime has chosen.
+ * Returns the mode for the settings page. Makes no choice itself, so it returns "gateway" until the
+ * first runtime has chosen.
  */
 export function getLocalAgentProviderModeState(): ProviderModeState {
   const storedMode = readStore().providerMode;

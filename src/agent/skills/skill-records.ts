@@ -202,7 +202,7 @@ export const SkillMentions = Schema.Array(SkillMention)
   .annotations(everyProblem);
 export type SkillMentions = typeof SkillMentions.Type;
 
-/** Checks a value that may also be invalid in other ways. */
+/** Returns the problems that it finds in a value, which can have other problems too. */
 type Rule = (value: unknown) => Schema.FilterIssue[];
 
 /**

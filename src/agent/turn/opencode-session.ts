@@ -1,6 +1,6 @@
 /**
- * Opens the model and the session of an OpenCode turn. Measures each step for the first-text
- * record.
+ * Opens the model and the session of an OpenCode turn. Measures each step for the report of
+ * `first-text.ts`.
  */
 import { existsSync } from "node:fs";
 import { realpath } from "node:fs/promises";

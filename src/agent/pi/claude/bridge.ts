@@ -71,8 +71,8 @@ const OUTSIDE_THE_SANDBOX = {
   // Stops Claude Code from running `git status`, which runs programs that a repository's settings
   // name. The agent could have made that repository.
   CLAUDE_CODE_DISABLE_GIT_INSTRUCTIONS: "1",
-  // These two features can send any file of the user to the model: through symlinks, and for
-  // "@path" in a prompt.
+  // These two features could send any file of the user to the model: a `CLAUDE.md` that is a
+  // symlink, and a file that a prompt mentions as "@path".
   CLAUDE_CODE_DISABLE_CLAUDE_MDS: "1",
   CLAUDE_CODE_DISABLE_ATTACHMENTS: "1",
   // Otherwise Pi caches its compiled extensions, including our guards, in the temporary folder.

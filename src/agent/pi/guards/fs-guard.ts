@@ -37,8 +37,8 @@ function judge(workspace: GuardedWorkspace, tool: string, path: string): FileAcc
       target,
       WRITING_TOOLS.includes(tool) ? "write" : "read",
     );
-    // Pi will interpret the real path by the same rules again. Deny access if that leads to another
-    // file.
+    // Pi interprets the real path once more, as it does with each path. If it would then open
+    // another file, access is denied.
     return !access.allowed || fileThatPiOpens(tool, access.realPath, cwd) === access.realPath
       ? access
       : outsideWorkspace(target);

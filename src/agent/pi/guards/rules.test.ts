@@ -92,7 +92,7 @@ it("gives commands access to the allowed folders and the user's tools, with patt
 it("protects files that do not exist yet by their real path, even in a symlinked folder", () => {
   const root = temporaryFolder();
   mkdirSync(join(root, "private/var"), { recursive: true });
-  symlinkSync("private/var", join(root, "var")); // as on macOS
+  symlinkSync("private/var", join(root, "var")); // on macOS, /var is such a symlink
   const folder = join(root, "var");
   const start = { pluginWorkspace: "/p", agentDir: "/a", claudeConfigDir: undefined };
   const places = readOnlyPlaces({ ...start, cwd: folder, runtimeWorkDir: folder });
