@@ -132,7 +132,7 @@ it("tells the model how to load a CSV file, but not its path", async () => {
     expect(JSON.stringify(messages)).not.toContain(place);
 });
 
-it("replaces the notes of earlier turns, even if the file cannot be fetched again", async () => {
+it("updates what earlier turns have noted about a file, even if the file is gone", async () => {
   const { file, turn, storage } = await setUp();
   const asSent = chatWith(file("a.pdf", { description: "Two\n\nlines" }), file("b.csv"));
   const messages = structuredClone(asSent);

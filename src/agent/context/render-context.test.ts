@@ -14,7 +14,7 @@ const linesOf = (item: object, resolvers?: ContextResolvers) =>
 
 const sentence = (words: string) => expect.stringContaining(words);
 
-describe("an attached item", () => {
+describe("the description of an attached item", () => {
   it("an attached item is described after the user's text, in a section of its own", async () => {
     const metadata = {
       tableName: "orders",
@@ -190,7 +190,7 @@ Columns: id, amount
       csv: { metadata: { fileType: "text/CSV; charset=utf-8" } },
     },
   ])(
-    "tells the model to load an attached CSV file like $csv, not to read it",
+    "tells the model how to load the CSV file $csv, unlike the other file $ordinary",
     ({ ordinary, csv }) => {
       const resolvers = { downloadedFilePath: () => "/files/a" };
       expect(linesOf({ type: "file", ...ordinary }, resolvers)).toHaveLength(2);
@@ -224,7 +224,7 @@ it.each([
   expect(decodeLookerItemId(id)).toEqual(reference);
 });
 
-describe("other parts of a message", () => {
+describe("the text for other parts of a message", () => {
   const page = { type: "project", id: "p", title: "P" };
 
   it.each<[type: string, data: unknown]>([
@@ -278,7 +278,7 @@ describe("other parts of a message", () => {
   });
 });
 
-describe("a Slack hand-off", () => {
+describe("the text for a chat that was started from Slack", () => {
   const thread = { channelId: "C 1", threadTs: "1712345678.000100", messageTs: "2.5" };
   const slack = (fields: object) =>
     render("slack-handoff", { version: 1, kind: "mention", ...thread, ...fields }) ?? "";

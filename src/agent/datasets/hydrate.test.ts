@@ -100,7 +100,7 @@ it("loads a dataset, closes the database for the agent, and reuses the node in t
   expect(cafe).toMatch(/^- "Café \(new\)" → `\{output.*`node_\w+`, 3 rows.*no on-read receipt\)$/);
 });
 
-describe("table names", () => {
+describe("the table names of loaded datasets", () => {
   it("a dataset never overwrites another's table, even if only the letter case of the names differs", async () => {
     const { add, hydrate, state, tables } = await setUp();
     const items = ["orders", "Orders", "ORDERS"].map((tableName) =>
@@ -160,7 +160,7 @@ describe("table names", () => {
   });
 });
 
-describe("files that the agent can change", () => {
+describe("loading a dataset beside files that the agent can change", () => {
   it.each([".kelto", ".kelto/duckdb.db", ".kelto/duckdb.db.wal"])(
     "the loader does not follow a symlink in the place of %s",
     async (name) => {
@@ -284,7 +284,7 @@ it("loads no warehouse, desktop or Notion datasets, and at most ten datasets of 
   );
 });
 
-it("creates a node for the source if necessary, but runs only a node of the dataset itself", async () => {
+it("loads a dataset without a saved result, or if the cloud refuses its node", async () => {
   const { add, hydrate, state } = await setUp();
   expect(await hydrate(datasetItem(add({ saved: { nodeRunId: undefined } })))).toHaveLength(1);
   state.refusesManagedNodes = true;
@@ -361,7 +361,7 @@ describe("a dataset that cannot be loaded", () => {
   });
 });
 
-describe("a download", () => {
+describe("the download of a result", () => {
   /**
    * Gives the test its own folder for work directories. Returns a function that lists their
    * contents.

@@ -50,7 +50,7 @@ it.each([
   { changed: { targetSegments: [".."] }, message: "Resolved path escapes root" },
   { changed: { prebakeRoot: "/nowhere" }, message: "OpenCode prebake source is incomplete" },
 ])(
-  "refuses a symlink in the place of $link, or the wrong paths $changed",
+  "installs nothing if $link is a symlink, or if the paths are wrong: $changed",
   async ({ link, changed, message }) => {
     const wanted = { ...staging(), ...changed };
     if (link?.includes("/")) mkdirSync(join(wanted.workDir, ".opencode"));

@@ -36,7 +36,7 @@ const CASES: [AgentInstructionsInput, headings: string][] = [
   ],
 ];
 
-describe("AGENTS.md", () => {
+describe("the text of AGENTS.md", () => {
   it.each(CASES)("AGENTS.md has the blocks that apply to %j", (input, headings) => {
     const text = buildDynamicAgentInstructions(input);
     const session = text.split("## Session Context\n")[1]?.replace(/```[\s\S]*?```/g, "") ?? "";

@@ -119,7 +119,7 @@ describe("a request with bad input", () => {
   });
 });
 
-it("passes the user's answer to the question in the path, in the runtime that asked", async () => {
+it("passes the user's answer on to the runtime that has asked the question", async () => {
   const { send, startTurn, script } = await startTestServer();
   const { sessionId } = (await startTurn()).model;
   const body = JSON.stringify({ sessionId, questionId: "other", answers: [["Yes"]] });

@@ -9,7 +9,7 @@ import {
   skillIdAliases,
 } from "./skill-records.ts";
 
-describe("CustomAgentSkills", () => {
+describe("the check of custom skills", () => {
   const KEBAB = "Skill IDs must be kebab-case (lowercase letters, numbers, and hyphens).";
   const COLLISION = "Skill ID collides with a built-in skill.";
   const skill = (id: string, more: object = {}) => ({ id, content: " text ", ...more });
@@ -55,7 +55,7 @@ describe("CustomAgentSkills", () => {
     expect(problemsOf(CustomAgentSkills, skills)).toEqual(issues);
   });
 
-  it("holds at most 50 skills, each trimmed", () => {
+  it("accepts at most 50 custom skills, and trims their texts", () => {
     const skills = Array.from({ length: 51 }, (_, index) => skill(` s${index}`));
     expect(problemsOf(CustomAgentSkills, skills)).toHaveLength(1);
     const kept = Schema.decodeUnknownSync(CustomAgentSkills)(skills.slice(1));

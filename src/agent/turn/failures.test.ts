@@ -13,7 +13,7 @@ it.each([
   ["process terminated unexpectedly", "unclassified-stream-error"],
   ["The call timed out", "request-timeout"],
   ["max tokens reached", "output-limit"],
-])("%s: %s", (message, code) => {
+])("the error %j is classified as %s", (message, code) => {
   expect(classifyStreamFailure({ message }).code).toBe(code);
 });
 

@@ -67,7 +67,7 @@ it.each([
   { tool: "#!/bin/sh\necho standalone", status: 0, said: "standalone\n" },
   { tool: undefined, status: 1, said: "kelto CLI unavailable in this desktop build\n" },
 ])(
-  "the wrapper prints $said, depending on the tool in the resources",
+  "runs the tool that ships with the application, or says that there is none: $said",
   async ({ tool, status, said }) => {
     const { temporary, resources } = setUpTestAgentApplication({ isPackaged: true });
     if (tool) writeFiles(resources, { "bin/kelto": tool });

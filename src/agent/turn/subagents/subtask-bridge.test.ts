@@ -30,7 +30,7 @@ const saved = (text: string) => [
   { parts: [{ state: "output-error", errorText: "No such file" }, { text }] },
 ];
 
-it("saves a sub-agent while it works, and all its messages at the end, after the cloud was unavailable", async () => {
+it("saves a sub-agent while it works, and completely at its end, after a failed save", async () => {
   const { startTurn, script, cloud, said, log } = await startTestServer();
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { model, answer } = await startTurn();
