@@ -190,7 +190,7 @@ Columns: id, amount
       csv: { metadata: { fileType: "text/CSV; charset=utf-8" } },
     },
   ])(
-    "tells the model how to load the CSV file $csv, unlike the other file $ordinary",
+    "tells the model how to load a CSV file, but not any other file (case %#)",
     ({ ordinary, csv }) => {
       const resolvers = { downloadedFilePath: () => "/files/a" };
       expect(linesOf({ type: "file", ...ordinary }, resolvers)).toHaveLength(2);

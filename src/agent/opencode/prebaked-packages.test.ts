@@ -49,12 +49,9 @@ it.each([
   },
   { changed: { targetSegments: [".."] }, message: "Resolved path escapes root" },
   { changed: { prebakeRoot: "/nowhere" }, message: "OpenCode prebake source is incomplete" },
-])(
-  "installs nothing if $link is a symlink, or if the paths are wrong: $changed",
-  async ({ link, changed, message }) => {
-    const wanted = { ...staging(), ...changed };
-    if (link?.includes("/")) mkdirSync(join(wanted.workDir, ".opencode"));
-    if (link) symlinkSync(temporaryFolder(), join(wanted.workDir, link));
-    await expect(stageOpencodePluginPrebake(wanted)).rejects.toThrow(message);
-  },
-);
+])("installs nothing, and says why: $message", async ({ link, changed, message }) => {
+  const wanted = { ...staging(), ...changed };
+  if (link?.includes("/")) mkdirSync(join(wanted.workDir, ".opencode"));
+  if (link) symlinkSync(temporaryFolder(), join(wanted.workDir, link));
+  await expect(stageOpencodePluginPrebake(wanted)).rejects.toThrow(message);
+});

@@ -140,10 +140,10 @@ describe("the end of a turn is saved in the cloud", () => {
   });
 
   it.each([
-    { later: "nothing", saved: "Late" },
+    { later: "no newer turn", saved: "Late" },
     { later: "a newer turn", saved: "Newer" },
     { later: "a message on another computer", saved: undefined },
-  ])("the last saved answer after a lost save and $later: $saved", async ({ later, saved }) => {
+  ])("after a lost save and $later, the next save has: $saved", async ({ later, saved }) => {
     const { startTurn, cloud, stop } = await startTestServer();
     const turn = async (words: string) => {
       const { model, answer } = await startTurn({ messages: [userSays("Hi", words)] });
