@@ -63,7 +63,7 @@ export async function installLinkHandler(
   await run("xdg-mime", ["default", basename(file), `x-scheme-handler/${scheme}`], COMMAND);
 }
 
-/** Never fails. Some systems lack the command, and none needs it to find the handler. */
+/** Never fails: some systems lack the command, and find the handler without it. */
 export async function updateDesktopDatabase(folder: string): Promise<void> {
   await run("update-desktop-database", [folder], COMMAND).catch(() => {});
 }

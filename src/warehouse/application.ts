@@ -8,7 +8,7 @@ export interface WarehouseApplication {
   readonly loadWarehouseHost: () => Promise<WarehouseOperations>;
   /** Waits for the agent server to start. Rejects if that fails, or if the application quits. */
   readonly agentServer: () => Promise<{ readonly baseUrl: string; readonly authToken: string }>;
-  /** Tells the crash reports who is signed in. Undefined: nobody is. */
+  /** Tells the crash reports who is signed in. Undefined means that nobody is. */
   readonly reportIdentity: (
     identity: { readonly userId: string; readonly orgId: string } | undefined,
   ) => void;

@@ -213,7 +213,7 @@ export interface AuthBridgePolicyUpdate {
 export const OpenAuthBrowserRequest = Schema.Struct({
   url: Schema.String,
   provider: Schema.Literal("snowflake", "bigquery", "databricks"),
-  /** Which sign-in code opens the browser. Only for the log. */
+  /** The part of the application that opens the browser. Only for the log. */
   source: Schema.String,
   ...SignInPurpose.fields,
   host: OptionalString,

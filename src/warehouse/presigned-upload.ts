@@ -22,7 +22,10 @@ const MIN_TRY_MS = 60_000;
 const SLOWEST_BYTES_PER_MS = 20;
 const LIMIT_MS = 300_000;
 
-/** Shorter values in the URL, such as its lifetime, are no secrets, but could be common words. */
+/**
+ * Shorter values in the URL, such as its lifetime, are no secrets. They could be common words, so
+ * errors keep them.
+ */
 const MIN_SECRET_CHARACTERS = 16;
 /** How much of the storage's response an error keeps, in characters. Enough to see the reason. */
 const MAX_RESPONSE_CHARACTERS = 500;

@@ -38,7 +38,7 @@ export interface ChromiumApp extends App, Pick<QuitOrder, "reportAllWindowsClose
   readonly command: { readonly executable: string; readonly args: readonly string[] };
 }
 
-/** Environment variable that tells a new process that it replaces one which is ending. */
+/** Environment variable that is set for a process which replaces an ending one. */
 const REPLACES_VARIABLE = "DESKTOP_REPLACES_PROCESS";
 /** Time limit for the old process to end. */
 const REPLACE_MS = 10_000;
@@ -156,7 +156,7 @@ function writableFolders(name: string): { userData: string; logs: string } {
   } catch (error) {
     console.warn("What the application remembers goes to a temporary folder:", error);
     const userData = mkdtempSync(join(claimPrivateTemporaryFolder(), "desktop-"));
-    removeWhenMainEnds(userData); // sign-ins are stored in this folder
+    removeWhenMainEnds(userData); // deleted, because it contains sign-ins
     return { userData, logs: join(userData, "logs") };
   }
 }

@@ -107,7 +107,7 @@ function startRun(settings: RunSettings): BrowserRun {
     open: new Map(),
     strays: new Set(),
     browserEnded: ended.promise,
-    // Only on Linux, and only with a display, would the browser end by itself.
+    // On a Mac or without a display, the browser would keep running without windows.
     onLastClosed: () => {
       if (!isEnding) void end();
     },
@@ -127,7 +127,7 @@ function startRun(settings: RunSettings): BrowserRun {
   const hasEnded = () => {
     isEnding = true;
     for (const window of expected.values()) window.reject(new Error("The browser has ended"));
-    // Without the running browser, such a process would become a browser itself.
+    // The browser has ended, so a process that asks it for a window would become a browser itself.
     for (const child of windowRequests) child.kill();
     ended.resolve();
   };

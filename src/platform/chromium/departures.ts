@@ -1,7 +1,7 @@
 /**
- * Asks the application once before a page's top frame goes to another address. Usually the request
- * of the new document is held for that (`navigation.ts`), or the frame guard stops the page. This
- * file also handles the cases in which neither can.
+ * Asks the application once before a page's top frame goes to another address. Usually the page
+ * waits meanwhile, because `navigation.ts` holds the request of the new document, or because the
+ * frame guard stops the page. This file also handles the cases in which neither can.
  */
 import type { BrowserWindow } from "./browser-windows.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
@@ -61,14 +61,14 @@ export function watchDepartures(
     // Reloads, steps in the history and the application's own loads are always allowed.
     if (navigationType !== "differentDocument" || url === ownUrl) departure.isStopped = false;
     if (url === ownUrl) ownUrl = undefined;
-    // Without a request, nothing else stops a frame of another site that sends the page away. The
-    // frame guard can only delay it.
+    // A frame of another site can send the page to an address that needs no request. Only this
+    // command stops that. The frame guard can just delay it.
     if (!makesRequest(url) && mustStop()) devTools.tell("Page.stopLoading");
   });
   devTools.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId !== undefined) return;
     const wasTooLate = departure?.loaderId === frame.loaderId && departure.isStopped === true;
-    if (wasTooLate) comeBack().catch(() => {}); // reported like any failed load
+    if (wasTooLate) comeBack().catch(() => {}); // "loadFailed" reports a failure
     else shownUrl = frame.url + (frame.urlFragment ?? "");
   });
   devTools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -89,8 +89,8 @@ export function watchDepartures(
   const load = async (address: string) => {
     const url = new URL(address).href;
     if (!canBeShown(url)) throw new Error(`ERR_UNKNOWN_URL_SCHEME: ${address}`);
-    // The request of a document is held until `ready` resolves, so it can already start. That saves
-    // time.
+    // A load with a request can start at once, which saves time: the request is held until `ready`
+    // resolves.
     if (!makesRequest(url)) await ready;
     ownUrl = url;
     const isThere = nextDocument(devTools, emptyPageMark);

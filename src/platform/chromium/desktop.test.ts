@@ -19,7 +19,8 @@ afterEach(async () => {
 });
 
 /**
- * Starts an application that runs `body`. This can use `desktop`, `app`, `tell` and `openWindow`.
+ * Starts an application that runs `body`, in which `desktop`, `app`, `tell` and `openWindow` are
+ * defined.
  */
 function start(body: string, ...args: readonly string[]) {
   const program = join(home, "program.mjs");

@@ -56,9 +56,9 @@ describe("dialogs in the browser", () => {
     expect(test.windows.all).toEqual([window]);
   });
 
-  // The keys are pressed a minute after the window opened, by the clock of the page. On a busy
-  // computer, the question appears only some seconds after its window.
   const KEY_NUMBERS: Record<string, number> = { a: 65, Tab: 9, Enter: 13, " ": 32 };
+  // `keys` are pressed at made-up times, in milliseconds since the window opened. Users who react
+  // to the question start after a minute, because on a busy computer it appears some seconds late.
   it.each([
     { who: "has paused to read", keys: { 60_000: "a", 60_800: "Tab", 60_900: " " }, answer: 1 },
     { who: "fills in a form", keys: { 60_000: "a", 60_600: "Tab", 61_200: "Enter" }, answer: 2 },
@@ -119,7 +119,7 @@ describe("dialogs in the browser", () => {
     },
   );
 
-  // Without a display each page has the focus, like one that was clicked while the question opened.
+  // Without a display, every page has the focus, as if the user had clicked on the window behind.
   it("stays in front while the window behind it has the focus, even if that window loads another page", async () => {
     const { dialog, browser } = watchWindows();
     const asked = createDialogs(browser).ask({ ...question, over: window });

@@ -10,7 +10,7 @@ import { callText } from "./call-text.ts";
 import { openQuestionWindow, type QuestionWindow } from "./question-window.ts";
 
 const BETWEEN_CHECKS_MS = 250;
-/** How long the user must not have typed or clicked, so that the next input counts as an answer. */
+/** How long the user must pause before a key or click can count as an answer. */
 const PAUSE_MS = 700;
 
 type Question = Parameters<Dialogs["ask"]>[0];
@@ -31,7 +31,7 @@ export function createDialogs(browser: Browser): Dialogs {
       const { over, buttons, cancel, isOver } = question;
       const html = questionPage(question);
       const opening = openQuestionWindow(browser, { html, bounds: placeOver(question) });
-      // If opening has failed, `ask` fails.
+      // An error here means that opening has failed, which `ask` reports.
       const close = () => void opening.then((window) => window.close()).catch(() => {});
       const stop = over?.on("closed", close);
       isOver?.addEventListener("abort", close);

@@ -34,7 +34,7 @@ it("reports a failed download, but none that the user cancels", async () => {
       if (suggestedFilename === "endless.bin") all.tell("Browser.cancelDownload", { guid });
     });
     for (const path of ["/endless", "/broken"]) {
-      // A download does not leave the current page.
+      // `load` fails, because a download does not leave the current page.
       await window.page.load(`${test.site}${path}`).catch(() => {});
     }
     await expect.poll(() => heard.length).toBe(1);

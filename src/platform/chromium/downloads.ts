@@ -9,7 +9,7 @@ import type { DevToolsSession } from "./devtools-pipe.ts";
 
 interface ListedFailure extends FailedDownload {
   readonly id: string;
-  readonly startedAt: number; // in seconds
+  readonly startedAt: number; // in seconds since 1970
 }
 
 /** Time limit for the downloads page to fill its list. */

@@ -60,7 +60,7 @@ export async function guardFrames(
       pass({ kind: userGesture || frames === devTools ? "newWindow" : "blocked", url });
     });
     frames.on("Page.frameStartedNavigating", ({ frameId, url }) => {
-      // The profile's settings block such an address, so here it is only reported.
+      // The profile's settings already block an address that cannot be shown. This only reports it.
       if (frameId !== targetId && !canBeShown(url)) onNotice({ kind: "blocked", url });
     });
     // Frames of other sites have DevTools sessions of their own. So have workers, and all are

@@ -10,7 +10,7 @@ const notice = <const Kind extends string, Fields extends Schema.Struct.Fields>(
 const { Boolean: Flag, String: Text } = Schema;
 
 /**
- * A place in the page in CSS pixels, or on the screen: a frame does not know its place in the page.
+ * A place in the page, in CSS pixels. A frame within the page knows only its place on the screen.
  */
 export const MenuPlace = Schema.Struct({
   on: Schema.Literal("page", "screen"),

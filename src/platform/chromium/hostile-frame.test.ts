@@ -26,7 +26,8 @@ beforeAll(async () => {
   for (const name of ["xdg-email", "xdg-open"]) {
     writeFileSync(join(programs, name), `#!/bin/sh\n: > ${programs}/started`, { mode: 0o755 });
   }
-  // With a clock that stands still, both windows of one click come at once, also on a slow machine.
+  // Two windows of one click must count as simultaneous, also on a slow machine. So the clock
+  // stands still.
   vi.spyOn(performance, "now").mockReturnValue(0);
   vi.stubEnv("PATH", `${programs}${delimiter}${process.env["PATH"]}`);
   test = await openTestWindows({ download: { default_directory: downloads } });
@@ -54,7 +55,10 @@ interface Attempt {
   readonly heard: readonly string[];
   /** The result of the script, or the name of its error. */
   readonly outcome?: string;
-  /** Set if a slow machine may stop the page too late. The page is then loaded again. */
+  /**
+   * Set if a slow machine may stop the page too late. The page is then loaded again, and loses the
+   * outcome.
+   */
   readonly mayLoseOutcome?: true;
 }
 
@@ -233,7 +237,7 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   const stopWatching = (await window.page.devTools).on(
     "Page.javascriptDialogClosed",
     (question) => {
-      // Without a display, a dialog that is not closed is answered with yes.
+      // True means that a user would see this dialog. `departures.ts` accepts it without a display.
       if (question.result) heard.push("a question");
     },
   );
@@ -264,8 +268,8 @@ it("loads a page again that a frame sent away while the application was busy, an
   test.answer("/sender", `<body style="height: 100vh" onclick="top.location = 'about:blank'">`);
   test.answer("/busy", `<iframe style="${WHOLE}" src=${test.otherSite}/sender></iframe>`);
   await window.page.load(`${test.site}/busy`);
-  // Meanwhile, `tell` sends only the command that would stop the page. It is dropped here, as if it
-  // came too late.
+  // Drops the command that would stop the page, as if it came too late. `tell` sends no other
+  // command meanwhile.
   const holding = vi.spyOn(await window.page.devTools, "tell").mockReturnValue();
   const sentAway = next(window.page, "navigated");
   await click(window, [200, 200]);

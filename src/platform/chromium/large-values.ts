@@ -1,6 +1,6 @@
 /**
- * Sends large byte arrays to a page. DevTools carries only text, which is slow for them. So the
- * page fetches the bytes from a server on this machine, at an address that nobody else can guess. A
+ * Sends large byte arrays to a page. DevTools carries only text, which would be slow. So the page
+ * fetches the bytes from a server on this machine, at an address that nobody else can guess. A
  * transfer can fail, so the bytes are kept until the page says that it has them.
  */
 import { randomUUID } from "node:crypto";

@@ -45,7 +45,8 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
     const page = pages.get(paused.frameId);
     const target = paused.resourceType === "Document" ? redirectTarget(paused) : undefined;
     if (target === undefined || canBeShown(target)) return false;
-    // The request does not say which page the frame belongs to. Usually there is only one page.
+    // The request does not say which page a frame belongs to, so all pages report it. Usually there
+    // is only one.
     if (page) page.policy.stopsNavigation(target);
     else for (const { policy } of pages.values()) policy.onFrameBlocked(target);
     return true;
@@ -70,7 +71,7 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
     newestBrowser = devTools;
     devTools.on("Fetch.requestPaused", (paused) => {
       decide(devTools, paused).catch((error: unknown) => {
-        // Usually the page is gone. If it is not, it must not wait for ever.
+        // Usually the page is gone. If not, fail its request, so that it does not wait for ever.
         const { requestId, request } = paused;
         const [address] = request.url.split("?", 1); // the query may contain a sign-in ticket
         devTools.send("Fetch.failRequest", { requestId, errorReason: "Failed" }).then(
@@ -83,7 +84,8 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
       patterns: [
         { urlPattern: "*", resourceType: "Document", requestStage: "Request" },
         { urlPattern: "http*", resourceType: "Document", requestStage: "Response" },
-        { urlPattern: "http*", resourceType: "Other", requestStage: "Response" }, // workers' scripts
+        // Scripts of workers.
+        { urlPattern: "http*", resourceType: "Other", requestStage: "Response" },
       ],
     });
   });

@@ -1,6 +1,6 @@
 /**
  * Shows notifications of the system. A click is reported only to the document that showed the
- * notification. So a hidden page shows them, which stays until the browser ends.
+ * notification. So they are shown by a hidden page that stays until the browser ends.
  */
 import type { Desktop } from "../desktop.ts";
 import type { ChromiumWindows } from "./app-window.ts";
@@ -35,14 +35,14 @@ export function createNotifications(
     if (window === undefined) return;
     show(window.page.url, title, body).then(
       (wasClicked) => wasClicked && onClick(),
-      () => {}, // without a browser, there is no window either
+      () => {}, // the browser has ended, so no window is open
     );
   };
 }
 
 /**
- * The system shows the origin of a notification, so the hidden page needs that of the application's
- * page. Its requests are answered here and never sent.
+ * The system shows the origin of a notification, so the hidden page gets the origin of the
+ * application's page. Its requests are answered here and never sent.
  */
 async function openHiddenPage(all: DevToolsSession, pageUrl: string): Promise<DevToolsSession> {
   const hidden = { url: "about:blank", hidden: true, background: true };

@@ -37,7 +37,7 @@ describe("the page API", () => {
     await reloaded;
 
     const gone = next(window.page, "processGone");
-    // The page hangs, so it cannot even be left for the next one.
+    // The page hangs and cannot load another document, so its process must be killed.
     await runInPage(window, "onbeforeunload = () => {}; setTimeout(() => { for (;;); })");
     void window.page.load(test.site).catch(() => {});
     window.page.endProcess();

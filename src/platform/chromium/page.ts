@@ -169,7 +169,8 @@ export function createPage(
         .catch((error: unknown) => console.warn("No developer tools:", error));
     },
     endProcess: () => {
-      hasFocus = true; // a page that hangs did not notice if the user came back to it
+      // The user may have come back to the page, which does not notice that while it hangs.
+      hasFocus = true;
       if (!isClosed)
         void browser
           .start()
@@ -220,7 +221,7 @@ async function refuseForeignCertificates(devTools: DevToolsSession) {
 /** Removes the window's empty page from the history, so that the user cannot go back to it. */
 function forgetEmptyPage({ devTools, emptyPageMark }: BrowserWindow) {
   let isDue = false;
-  // The browser refuses this between two documents. The next event tries it again.
+  // Between two documents, the browser refuses the command. The next event sends it again.
   const forget = () => {
     if (isDue) devTools.send("Page.resetNavigationHistory").then(stop, () => {});
   };

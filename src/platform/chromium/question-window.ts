@@ -4,7 +4,8 @@ import type { Browser } from "./browser.ts";
 
 export interface QuestionWindow {
   /**
-   * The first text that the document passes to its function `answer`. Undefined if it was closed.
+   * The first text that the document passes to its function `answer`. Undefined if the window was
+   * closed first.
    */
   readonly answer: Promise<string | undefined>;
   toFront(): void;

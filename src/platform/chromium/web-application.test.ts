@@ -182,7 +182,8 @@ describe("clicks", () => {
       const shown: unknown[] = [];
       const stops = [
         (await test.browser.start()).on("Target.targetCreated", (target) => shown.push(target)),
-        // Without a display, a dialog that is not closed is answered with yes.
+        // True means that a user would see this dialog. `departures.ts` accepts it without a
+        // display.
         (await window.page.devTools).on("Page.javascriptDialogClosed", (question) => {
           if (question.result) shown.push(question);
         }),
@@ -258,13 +259,15 @@ describe("the context menu", () => {
 it("has no history before the first page, and closes the pages before the browser at a quit", async () => {
   const own = await openTestWindows();
   const first = own.open();
-  // The browser may be faster than the application.
+  // Waits for the empty page, which is in the history only if the browser is faster than the
+  // application.
   await expect.poll(async () => (await history(first)).length).toBe(1);
   await first.page.load(own.site);
   await expect.poll(() => history(first)).toEqual([`${own.site}/`]);
 
-  // Otherwise, what a page stores while it closes is not saved. The browser has only half a second
-  // to save it, so the result depends on the machine, and this checks the order of the commands.
+  // If the browser closed first, what the pages store while closing would be lost. The browser has
+  // only half a second to save it, so the result depends on the machine. That is why this checks
+  // only the order of the commands.
   const all = await own.browser.start();
   const commands = vi.spyOn(all, "tell");
   const toldAtPageEnd = new Promise((resolve) => {

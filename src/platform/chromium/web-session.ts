@@ -59,7 +59,7 @@ export function createWebSession(browser: Browser): ChromiumWebSession {
   let running: DevToolsSession | undefined;
 
   const grant = (devTools: DevToolsSession) =>
-    // The browser silently refuses all others.
+    // The browser silently refuses all other permissions.
     devTools.send("Browser.grantPermissions", { permissions });
   browser.prepare(async (devTools) => {
     running = devTools;
@@ -87,7 +87,7 @@ export function createWebSession(browser: Browser): ChromiumWebSession {
         return types;
       });
       onDenied = listener;
-      // If the browser has ended, its next start grants them.
+      // If the browser has ended, its next start grants the permissions.
       if (running) void grant(running).catch(() => {});
     },
     allowLoopbackRequests: (patterns) => {

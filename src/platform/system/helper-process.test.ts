@@ -65,7 +65,7 @@ describe("a helper process", () => {
       });`);
     const [port, given] = createPortPair();
     const [other, alsoGiven] = createPortPair();
-    port.postMessage(new Uint8Array([1, 2])); // before it is handed over
+    port.postMessage(new Uint8Array([1, 2])); // sent before the helper gets the other end
     helper.postMessage({ kind: "bridge" }, [given, alsoGiven]);
     const heard: unknown[] = [];
     port.on("message", (value) => heard.push(value));
@@ -192,7 +192,7 @@ it.each([
   await expect.poll(() => isRunning(pid())).toBe(false);
 });
 
-/** Starts another main process, as any other program would be started. */
+/** Starts a process that can start helpers, like the application's main process. */
 function startMain(body: string): ChildProcess {
   const helpers = JSON.stringify(new URL("./helper-process.ts", import.meta.url));
   const main = fork(script(`import { startHelper } from ${helpers};\n${body}`));

@@ -2,7 +2,9 @@
 import { spawn } from "node:child_process";
 
 const ALLOWED = ["http:", "https:", "mailto:"];
-/** How long the command has to fail. With some browsers, it runs until they are closed. */
+/**
+ * How long to wait for a failure of the command. With some browsers, it runs until they are closed.
+ */
 const FAILURE_MS = 5_000;
 
 /** Fails if no program could open the address. */

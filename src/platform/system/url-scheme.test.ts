@@ -51,7 +51,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
     Object.defineProperty(process, "platform", { ...platform, value: "darwin" });
     onTestFinished(() => void Object.defineProperty(process, "platform", platform));
     const [programs, temporary] = [temporaryFolder(), temporaryFolder()];
-    // Its arguments are "-o", the program to create and the source.
+    // `osacompile` gets "-o", the path of the program to create, and the path of the source.
     const compiler = `#!/bin/sh\nls "$TMPDIR" > "$HOME/found"; cat "$3" > "$HOME/compiled"; exit 1\n`;
     writeFileSync(join(programs, "osacompile"), compiler, { mode: 0o755 });
     vi.stubEnv("TMPDIR", temporary).stubEnv("PATH", `${programs}:${process.env["PATH"]}`);

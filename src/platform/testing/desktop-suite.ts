@@ -4,9 +4,9 @@
  *
  * The tests in `chromium/` cover what only a browser can show: what pages, frames and other sites
  * must not do, the browser's shortcuts, responses and permissions. Locks, relaunches and dialogs
- * need processes or a user, and are tested there and in `system/`. Only the scripted desktop can
- * let the keyring fail during a run, raise "urlOpened" and "activated" on any system, and offer an
- * update.
+ * need processes or a user, and are tested in `chromium/` and `system/`. Only the scripted desktop
+ * can let the keyring fail during a run, raise "urlOpened" and "activated" on any system, and offer
+ * an update.
  */
 import { existsSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
@@ -20,7 +20,9 @@ export interface DesktopUnderTest {
   /** Every path below this address is a page. */
   readonly site: string;
   readonly windowOptions: WindowOptions;
-  /** Runs a function like the application's bridge script. It may use only its arguments. */
+  /**
+   * Runs a function in the page, as the bridge script runs there. It may use only its arguments.
+   */
   inPage<V extends readonly unknown[], R>(
     page: Page,
     act: (bridge: PageBridge, ...values: V) => R | Promise<R>,

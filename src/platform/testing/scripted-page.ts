@@ -37,7 +37,9 @@ export interface ScriptedPage extends Page {
   }): boolean;
   log(message: string, details?: Partial<PageEvents["console"]>): void;
   crash(reason?: string, exitCode?: number): void;
-  /** Stops responding, as in an endless loop. Returns a function that ends this. */
+  /**
+   * Stops responding, as in an endless loop. Returns a function that makes the page respond again.
+   */
   fallSilent(): () => void;
 }
 export interface ReceivedMessage extends PageMessage {

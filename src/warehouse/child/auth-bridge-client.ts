@@ -68,7 +68,7 @@ export const layerAuthBridgeClient = (parent: ParentChannel | undefined) =>
     }),
   );
 
-// For the warehouse drivers. The vendors' libraries call them from outside Effect.
+// For the warehouse drivers: the vendors' libraries call these functions from outside Effect.
 export const readToken = (host: string) => callCurrent("readToken", { host });
 export const persistToken = (host: string, token: DatabricksStoredToken) =>
   callCurrent("persistToken", { host, token });

@@ -180,7 +180,10 @@ function operationsOf(
     return { ...metadata, ...file };
   }, Effect.scoped);
 
-  /** Only queries can be cancelled. Other work has failed, whatever the text of its error says. */
+  /**
+   * Runs work that is not a query. It cannot be cancelled, so it has failed even if its error
+   * mentions a cancel.
+   */
   const ask = <A>(work: () => Promise<A>) =>
     Effect.catchTag(attempt(work), "QueryCancelled", ({ message }) => new QueryFailed({ message }));
 

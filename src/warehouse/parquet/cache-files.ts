@@ -1,6 +1,6 @@
 /**
- * Copies a finished file into the local cache. The window may read there at any moment, so it never
- * sees a part of the file.
+ * Copies a file into the local cache. The copy appears there only when it is complete, because the
+ * window may read it at any moment.
  */
 import { copyLinkFree } from "../../base/link-free-files.ts";
 import {

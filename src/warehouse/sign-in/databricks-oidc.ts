@@ -25,7 +25,10 @@ export const PRIMARY_PROFILE: OAuthClientProfile = {
   clientId: "databricks-cli",
   scopes: ["all-apis", "offline_access"],
 };
-/** For workspaces that refuse `PRIMARY_PROFILE`. Its tokens run SQL, but list no catalogs. */
+/**
+ * For workspaces that refuse `PRIMARY_PROFILE`. With these scopes, a token can run SQL but not list
+ * catalogs.
+ */
 export const FALLBACK_PROFILE: OAuthClientProfile = {
   clientId: "databricks-sql-connector",
   scopes: ["sql", "offline_access"],

@@ -84,7 +84,7 @@ export function startBridgeWorld(
         try {
           post({ "port:number": id, value: data });
         } catch {
-          port1.close(); // raises "close" only on the page's end
+          port1.close(); // raises "close" only at the other end of the port
           end();
         }
       });
@@ -107,7 +107,8 @@ export function startBridgeWorld(
       send(["bytesTaken", url], []);
       return bytes;
     } catch {
-      // A content policy or a missing permission forbids this, or the page stopped loading.
+      // The fetch fails if a content policy or a missing permission forbids it, or if the page
+      // stopped loading.
       return askForParts(url, length);
     }
   };

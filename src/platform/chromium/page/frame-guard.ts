@@ -44,8 +44,8 @@ export function guardFrame(
     if (!event.isTrusted || sameDocument) return;
     isOwnDeparture = true;
     setTimeout(() => (isOwnDeparture = false));
-    // The main process checks each request. Content without a request is allowed in a frame within
-    // the page and in a downloaded file.
+    // The main process checks addresses that need a request. Others, such as "blob:", are allowed
+    // only for a frame within the page and for a download.
     const mayBeOwnContent = !isTop || event.downloadRequest !== null;
     if (mayBeOwnContent ? !isForOtherProgram(url) : /^(https?|file):/.test(url)) return;
     event.preventDefault();
@@ -98,7 +98,8 @@ export function guardFrame(
   const onContextMenu = (event: MouseEvent) => {
     if (event.defaultPrevented) return; // the page has a menu of its own
     event.preventDefault();
-    // The menu was opened by a key, and ours would not get the keys that follow.
+    // A key in an inner frame opens no menu. Ours is drawn in the top frame, which would not get
+    // the keys that follow.
     if (!isTop && event.button === -1) return;
     const [target] = event.composedPath();
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
@@ -140,7 +141,8 @@ export function guardFrame(
     addEventListener("beforeunload", delayForeignDeparture, { signal });
   };
   listen();
-  // `document.open()` removes all listeners from the window, and all children from the document.
+  // `document.open()` removes all listeners from the window. It also removes all children from the
+  // document, which this observer notices.
   new MutationObserver(() => {
     const isUnheard = dispatchEvent(new Event(binding, { cancelable: true }));
     if (isUnheard) listen();

@@ -32,7 +32,8 @@ export function makeLastListener(stopped: string): LastListener {
           node.addEventListener(type, atNode, { capture, signal: over.signal });
       }
       // The listeners above do not run after `stopImmediatePropagation`, nor if the page stops the
-      // event in a closed shadow tree, or at the window in the capture phase, which is running now.
+      // event in a closed shadow tree. They are added while the window handles its capture phase,
+      // so they do not run either if the page stops the event there.
       const afterListener = (isImmediate: boolean) => {
         const { cancelBubble, currentTarget: node, eventPhase } = event;
         if (!cancelBubble || node === null) return; // the page stopped another event

@@ -32,7 +32,7 @@ export function drawMenu(
     hr { margin: 4px 0; border: 0; border-top: 1px solid GrayText; opacity: 0.5; }`);
   shadow.adoptedStyleSheets = [style];
   const menu = document.createElement("menu");
-  // The menu never has the focus, so it is announced to screen readers.
+  // Screen readers read this element's text, because the menu itself never has the focus.
   const spoken = document.createElement("div");
   spoken.role = "alert";
   spoken.textContent = "Menu";
@@ -59,7 +59,8 @@ export function drawMenu(
       menu.append(button);
     }
 
-    // The page must not notice clicks in the menu: a panel could close as at a click outside.
+    // Keep clicks in the menu from the page. It could take them for clicks outside an open panel,
+    // and close the panel.
     const { signal } = left;
     const keepFromPage = (event: Event) => {
       event.stopImmediatePropagation();
@@ -73,7 +74,7 @@ export function drawMenu(
       const role = roles.get(target);
       if (event.type === "click" && event.isTrusted && role !== undefined) close(role);
     };
-    /** If the user holds Enter after it has closed the menu, its repetitions would send a message. */
+    /** Keeps the repeats of a held key from the page, where a held Enter could send a message. */
     const keepRepeatsFromPage = (key: string) => {
       const released = new AbortController();
       const onNextKey = (event: KeyboardEvent) => {

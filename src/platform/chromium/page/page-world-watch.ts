@@ -6,7 +6,7 @@
  */
 export interface PageWorldSettings {
   /**
-   * Name of the event that reports a refused call on `performance`. Its detail is the permission.
+   * Name of the event on `performance` that reports a refused call. Its detail is the permission.
    */
   readonly denied: string;
   /**

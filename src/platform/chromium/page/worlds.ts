@@ -7,9 +7,7 @@
  */
 type Fn = (...values: unknown[]) => unknown;
 
-/**
- * A value as it is sent to the other world. Functions and promises are not sent, only their number.
- */
+/** A value as it is sent to the other world. A function or promise is replaced by a number. */
 type Packed =
   | { readonly plain: unknown }
   | { readonly error: { readonly name: string; readonly message: string } }
@@ -32,7 +30,8 @@ export function joinWorlds(outgoing: string, incoming: string, receive: Fn) {
   // The page may replace these later.
   const { Array, CustomEvent, Error, FinalizationRegistry, Map, Object, Promise, String } =
     window as never as typeof globalThis;
-  // Not on the document or the window, which lose their listeners at `document.open()`.
+  // The events are on `performance`. The document and the window would lose their listeners at
+  // `document.open()`.
   const dispatch = performance.dispatchEvent.bind(performance);
   const own = new Map<number, Fn>([[0, receive]]);
   const waiting = new Map<number, { resolve: Fn; reject: Fn }>();

@@ -57,7 +57,8 @@ function parseAnswer<Answer>(body: string, host: string, status: number): Answer
   try {
     return JSON.parse(body || "{}") as Answer;
   } catch {
-    // The word "connection" in this text would make the caller try again.
+    // Do not use the word "connection" in this text: the caller would take it for a reason to
+    // retry.
     const message = `${host} did not reply with data. Check whether a proxy is intercepting the traffic.`;
     throw new DatabricksApiRequestError({ message, status });
   }

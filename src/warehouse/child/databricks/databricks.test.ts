@@ -216,7 +216,7 @@ describe("Databricks, through its own library", () => {
     expect(await list()).toEqual({ message: "It has not failed" });
     expect(main).toMatchObject({ signIns: 3, renewals: 4 });
 
-    main.refused.add("secret-3"); // the refusal comes only after the connection has failed
+    main.refused.add("secret-3"); // the token is refused only after the connection has failed
     vendors.disturb(place.httpPath);
     expect(await query()).toMatchObject({ _tag: "QueryAuthError" });
     expect(await query()).toEqual({ message: "It has not failed" });

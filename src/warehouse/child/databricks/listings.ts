@@ -129,8 +129,8 @@ function usableWarehouse(entry: ListedWarehouse): typeof DatabricksWarehouse.Typ
 }
 
 /**
- * Returns an empty list if the workspace allows only the sign-in with fewer rights, which cannot
- * list catalogs. The window then lets the user type the name.
+ * Returns an empty list if the workspace gives the application only limited rights, with which it
+ * cannot list catalogs. The window then lets the user type the name.
  */
 async function unlessLockedDown<Entry>(
   given: string,
@@ -215,7 +215,7 @@ async function listAll<Entry>(
   try {
     return await listPages(member, query, { ...request, accessToken });
   } catch (error) {
-    // The next call must then ask the user to sign in.
+    // Forget the token, so that the next call asks the user to sign in.
     if (isRefusedToken(error)) await clearToken(request.host);
     throw error;
   }

@@ -271,8 +271,8 @@ describe("Snowflake, through its own SDK", () => {
     }
     expect(snowflake.statements.join()).not.toMatch(/DROP|x-y|SCHEMA SHOP.INFORMATION/);
 
-    // Only queries can be cancelled, so this scan counts as failed. The text also mentions an
-    // expired token, so the connection is not used again.
+    // This scan's error speaks of a cancel. But only queries can be cancelled, so the scan has
+    // failed. The error also mentions an expired token, so the connection is not used again.
     const sessions = snowflake.sessions;
     for (const _ of [1, 2]) {
       expect(await failureOf(host.executeSnowflakeSchemaScan({ account: "acme" }))).toEqual({

@@ -50,8 +50,8 @@ export class SnowflakeQueryCancelError extends Data.TaggedError("SnowflakeQueryC
 }> {}
 
 /**
- * Runs a short statement of our own. `key` is the cached connection to drop if the sign-in has
- * expired. Absent: it stays in the cache.
+ * Runs a short statement of our own. If the sign-in has expired, the cached connection with this
+ * `key` is dropped. Without a key, none is.
  */
 export async function runSnowflakeStatement(
   connection: Connection,

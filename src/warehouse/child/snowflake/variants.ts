@@ -13,7 +13,9 @@ const STRING_OR_INVALID_WORD = /"[^"\\]*(?:\\.[^"\\]*)*"?|undefined|NaN|-?Infini
 /** Matches texts that are not valid JSON numbers, such as "007". */
 const INVALID_JSON_NUMBER = /^(?!-?(?:0|[1-9]\d*)(?:\.\d+)?$)/;
 
-/** Returns the text itself if it is not valid. The SDK's own parser would run it as JavaScript. */
+/**
+ * Returns the text itself if it cannot be parsed. The SDK's own parser would run it as JavaScript.
+ */
 export function parseVariant(text: string): unknown {
   try {
     return /^\s*</.test(text) ? parseXml(text) : parseJson(text);
@@ -38,7 +40,10 @@ function parseXml(text: string): unknown {
   return (readXml ??= loadXmlReader())(text);
 }
 
-/** Uses the SDK's XML library, but keeps attributes, and "007" as text. The SDK makes it 7. */
+/**
+ * Uses the XML library of Snowflake's SDK. Unlike the SDK, keeps attributes, and does not turn
+ * "007" into 7.
+ */
 function loadXmlReader(): (text: string) => unknown {
   const requireInSdk = createRequire(createRequire(import.meta.url).resolve("snowflake-sdk"));
   const { XMLParser, XMLValidator } = requireInSdk("fast-xml-parser");

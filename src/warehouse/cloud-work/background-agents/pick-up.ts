@@ -1,4 +1,4 @@
-/** Claims and runs a pending background agent. Without a claim, it stays with the cloud. */
+/** Claims and runs a pending background agent. If the claim fails, the cloud keeps the agent. */
 import { errorMessageWithCause } from "../../../base/error-cause.ts";
 import { warehouseApplication } from "../../application.ts";
 import {
@@ -54,7 +54,7 @@ async function claimAgent(
   if (hasLeft()) return "over";
   const claim = await claimLocalExecution(session, id);
   if (claim === undefined) return leave(`Failed to claim background agent ${id}`);
-  // Another desktop has claimed the agent, but may crash.
+  // Another desktop has claimed the agent. Try again later, because that desktop may crash.
   if (!claim.claimed) return "still-waiting";
 
   console.info(

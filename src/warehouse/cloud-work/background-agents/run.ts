@@ -74,7 +74,7 @@ export async function runBackgroundAgentLocally(run: BackgroundRun): Promise<voi
 
 /**
  * Builds the request for a turn. If the cloud hands out an agent with the same question again, it
- * wants a new answer. Without the trigger, the agent server would repeat the old one.
+ * wants a new answer. Without the `trigger`, the agent server would repeat the old answer.
  */
 function turnOf(run: BackgroundRun) {
   const { agent, messages } = run;

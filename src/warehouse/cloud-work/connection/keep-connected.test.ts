@@ -29,7 +29,8 @@ it("reconnects with growing pauses, logs an outage once, and starts anew after a
   expect([warn.mock.calls.length, info.mock.calls.length]).toEqual([2, 2]);
   expect(connect).toHaveBeenLastCalledWith({ auth: "fresh" });
 
-  // The connection is refused at once, several times. The stable minute before no longer counts.
+  // From here on, the client never connects. A minute without a connection is not a stable one, so
+  // the pauses keep growing.
   connect.mockResolvedValue();
   report({ name: "connecting" });
   vi.advanceTimersByTime(60_001);

@@ -108,8 +108,8 @@ function api({ api }: CloudSession): ProductApiClient {
 }
 
 /**
- * Calls the API with a time limit. The signal alone is not enough: it is ignored while another call
- * of the same batch is waiting.
+ * Calls the API with a time limit. An abort signal alone is not enough: the API's client ignores it
+ * while another call of the same batch is waiting.
  */
 function inTime(
   session: CloudSession,

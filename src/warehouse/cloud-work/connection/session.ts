@@ -57,7 +57,7 @@ export function setClerkTokenProvider(provider: ClerkTokenProvider): void {
   tokenProvider = provider;
 }
 
-/** Returns a new token from the window. If it has none for this session, returns the last one. */
+/** Returns a new token from the window, or the last one if the window has none for this session. */
 export async function getFreshIdentityToken(session: CloudSession): Promise<string> {
   const isCurrent = () => session === currentSession();
   const fresh =

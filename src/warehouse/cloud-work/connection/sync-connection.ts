@@ -19,7 +19,10 @@ const QUERIES = {
 };
 
 export interface SyncConnection {
-  /** Calls `onRows` with all rows of the query at each change. Returns a function that ends it. */
+  /**
+   * Calls `onRows` with all rows of the query at each change, until the returned function is
+   * called.
+   */
   watch(query: keyof typeof QUERIES, onRows: (rows: readonly unknown[]) => void): () => void;
   /** Sets a new token. Also reconnects a client that has stopped because its token was refused. */
   connectWith(token: string): void;

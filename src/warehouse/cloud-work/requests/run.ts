@@ -79,7 +79,7 @@ async function runClaimed(
   }
 }
 
-/** Gives up a request because another user has signed in. Nothing may be sent in their name. */
+/** Gives up a request after another user has signed in. Sends nothing in the new user's name. */
 async function giveUpRequest(session: CloudSession, id: string): Promise<void> {
   const reason = errorMessage(session.ended.reason);
   console.info(`[desktop-zero] Giving up request ${id}: ${reason}`);
