@@ -21,7 +21,7 @@ describe("a value between page and main process", () => {
     expect(() => pack([{ value }])).toThrow("cannot be sent");
   });
 
-  it("changes nothing outside its message, even if the message names a forged place", () => {
+  it("cannot change anything outside its message, even with a forged path", () => {
     for (const path of [
       ["__proto__", "polluted"],
       [0, "__proto__", "polluted"],

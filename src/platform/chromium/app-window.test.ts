@@ -12,7 +12,7 @@ afterAll(() => test.close());
 const event = (window: AppWindow, name: "moved" | "resized" | "closed" | "readyToShow") =>
   new Promise<void>((resolve) => void window.on(name, resolve));
 
-it("reports its place and size, and grows back to its minimum size", async () => {
+it("reports its place and size, and cannot become smaller than its minimum size", async () => {
   const window = test.open({
     bounds: { x: 30, y: 40, width: 800, height: 600 },
     minimumSize: { width: 500, height: 400 },
@@ -51,7 +51,7 @@ it("opens a window after the last one was closed and the browser has ended", asy
   expect(size).toBe("20px");
 });
 
-it("reports console messages, and blocks the browser's own shortcuts and context menu", async () => {
+it("reports console messages, and blocks the browser's shortcuts and context menu", async () => {
   const [window = test.open()] = test.windows.all;
   test.answer("/fields", "<input id=field value=text autofocus>");
   await window.page.load(`${test.site}/fields`);
@@ -110,7 +110,7 @@ it("resolves to the answer of a question, or to undefined if its window was clos
   expect(await closed.answer).toBeUndefined();
 });
 
-it("starts a new browser for a window that opens right after the last question was answered", async () => {
+it("opens a window in a new browser right after the last question was answered", async () => {
   const alone = await openTestWindows();
   const ending = await alone.browser.start();
   const html = "<script>answer('stay')</script>";

@@ -5,7 +5,7 @@ import type { BrowserWindow } from "./browser-windows.ts";
 import { watchDepartures } from "./departures.ts";
 import { openDevToolsPipe } from "./devtools-pipe.ts";
 
-it("does not mistake a new window's empty page for the loaded page when the empty page comes late", async () => {
+it("waits for the loaded page, even if the new window's empty page comes late", async () => {
   const fromBrowser = new PassThrough();
   const devTools = openDevToolsPipe(new PassThrough(), fromBrowser);
   const say = (message: object) => fromBrowser.write(`${JSON.stringify(message)}\0`);

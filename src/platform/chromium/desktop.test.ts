@@ -140,7 +140,7 @@ describe.runIf(process.platform === "linux")("an application", () => {
     await expect.poll(processesOfTest).toEqual([]);
   });
 
-  it("keeps running without a window, and gets the arguments of later launches, which then end", async () => {
+  it("keeps running without a window, and gets the arguments of later launches", async () => {
     const body = `
       app.on("allWindowsClosed", () => tell("all closed"));
       app.on("secondLaunch", ({ args }) => {

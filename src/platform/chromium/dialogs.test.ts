@@ -120,7 +120,7 @@ describe("dialogs in the browser", () => {
   );
 
   // Without a display, every page has the focus, as if the user had clicked on the window behind.
-  it("stays in front while the window behind it has the focus, even if that window loads another page", async () => {
+  it("stays in front of the focused window, even if that window loads another page", async () => {
     const { dialog, browser } = watchWindows();
     const asked = createDialogs(browser).ask({ ...question, over: window });
     const { devTools, close } = await dialog;
@@ -194,7 +194,7 @@ describe("the picker command", () => {
     ]);
   });
 
-  it("returns null if it was cancelled or its window was closed, and fails if the command fails", async () => {
+  it("returns null if it was cancelled or closed, and fails if the command fails", async () => {
     install("zenity", "exit 1");
     expect(await findPicker()!(options)).toBeNull();
     install("zenity", "exit 255");

@@ -264,7 +264,7 @@ it.each(Object.entries(ATTEMPTS))("a frame %s", async (_name, attempt) => {
   expect(existsSync(join(programs, "started"))).toBe(false);
 });
 
-it("loads a page again that a frame sent away while the application was busy, and forgets the history", async () => {
+it("brings back a page that a frame sent away faster than it could be stopped", async () => {
   test.answer("/sender", `<body style="height: 100vh" onclick="top.location = 'about:blank'">`);
   test.answer("/busy", `<iframe style="${WHOLE}" src=${test.otherSite}/sender></iframe>`);
   await window.page.load(`${test.site}/busy`);

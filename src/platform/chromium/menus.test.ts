@@ -60,7 +60,7 @@ describe("menus and notifications", () => {
     expect(await runInPage(window, "return heard")).not.toContain("Enter");
   });
 
-  it("quits by the shortcut only if the application menu has the item", async () => {
+  it("quits by the shortcut only if the application menu has an item for that", async () => {
     let quits = 0;
     const menus = createMenus(test.windows, () => quits++);
     const heard = new Promise((resolve) => test.windows.onKeys(resolve));
@@ -72,7 +72,7 @@ describe("menus and notifications", () => {
     await expect.poll(() => quits).toBe(1);
   });
 
-  it("reports a click on a notification, also after the page has loaded another document", async () => {
+  it("reports a click on a notification, even if the page has changed meanwhile", async () => {
     const showNotification = createNotifications(test.browser, test.windows);
     const all = await test.browser.start();
     const hidden = await new Promise<DevToolsSession>((resolve) => {

@@ -45,7 +45,7 @@ function watch() {
 }
 
 describe("a page", () => {
-  it("is reported after about 15 seconds without an answer, and then each minute until it answers", async () => {
+  it("is reported after about 15 seconds without an answer, and then each minute", async () => {
     const page = watch();
     await page.pass(60);
     page.hang();
@@ -77,7 +77,7 @@ describe("a page", () => {
       begin: "Inspector.targetCrashed",
       end: ["Network.requestWillBeSent", "Network.responseReceived"],
     },
-  ])("is not reported while it $when, but when it hangs after that", async ({ begin, end }) => {
+  ])("is not reported while it $when, only if it hangs later", async ({ begin, end }) => {
     const page = watch();
     await page.tell(begin);
     page.hang();

@@ -196,7 +196,7 @@ describe("clicks", () => {
     },
   );
 
-  it("a click on a download link saves the file, even if the link should open a new window", async () => {
+  it("a click on a download link saves the file, even with `target=_blank`", async () => {
     const downloadPath = temporaryFolder();
     const all = await test.browser.start();
     await all.send("Browser.setDownloadBehavior", { behavior: "allow", downloadPath });
@@ -207,7 +207,7 @@ describe("clicks", () => {
   });
 });
 
-it("gives an editor its keys before the guard, and lets a page show its own context menu", async () => {
+it("lets the page handle keys and the context menu before the frame guard does", async () => {
   await show(`<input><script>
     seen = [];
     onkeydown = oncontextmenu = (event) => { seen.push(event.defaultPrevented); event.preventDefault(); };
@@ -256,7 +256,7 @@ describe("the context menu", () => {
   });
 });
 
-it("has no history before the first page, and closes the pages before the browser at a quit", async () => {
+it("a window starts without a history, and its page closes before the browser", async () => {
   const own = await openTestWindows();
   const first = own.open();
   // Waits for the empty page, which is in the history only if the browser is faster than the

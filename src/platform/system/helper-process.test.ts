@@ -79,7 +79,7 @@ describe("a helper process", () => {
     expect(await nextMessage()).toBe("other closed");
   });
 
-  it("is told that a port was closed before the helper got it", async () => {
+  it("is told that a port was already closed when it arrived", async () => {
     const { helper, next } = start(`
       parent.on("message", ({ ports: [port] }) => port.on("close", () => parent.postMessage("closed")));`);
     const [port, given] = createPortPair();

@@ -46,7 +46,7 @@ function launch(waitMs: number, ...args: string[]) {
 }
 
 describe("claimSingleInstance", () => {
-  it("makes one of many launches the application, which gets the arguments of all others", async () => {
+  it("makes one launch the application, which gets the arguments of all others", async () => {
     const launches = Array.from({ length: 6 }, (_, index) => launch(0, `link ${index}`));
     const areHolders = await Promise.all(launches.map((one) => one.isHolder));
     expect(areHolders.filter(Boolean)).toHaveLength(1);
@@ -56,7 +56,7 @@ describe("claimSingleInstance", () => {
     expect(holder.heard).toEqual(expect.arrayContaining(others));
   });
 
-  it("frees the lock when the application is killed, and drops launches that it had not read", async () => {
+  it("frees the lock when the application is killed, and drops unread arguments", async () => {
     const first = launch(0);
     expect(await first.isHolder).toBe(true);
     await first.obey("hang");
@@ -69,7 +69,7 @@ describe("claimSingleInstance", () => {
     await expect.poll(() => next.heard).toEqual([true, ["read"]]);
   });
 
-  it("makes a launch the application if the earlier one ended without taking its arguments", async () => {
+  it("replaces an application that ends without taking the launch's arguments", async () => {
     const first = launch(0);
     await first.isHolder;
     await first.obey("hang");
@@ -79,7 +79,7 @@ describe("claimSingleInstance", () => {
     expect(await second.isHolder).toBe(true);
   });
 
-  it("makes one launch the application if several wait for the end of the earlier one", async () => {
+  it("makes one launch the application if several wait for the old one to end", async () => {
     const first = launch(0);
     await first.isHolder;
     await first.obey("end");
@@ -116,7 +116,7 @@ describe("claimSingleInstance", () => {
     expect(await replacement.isHolder).toBe(true);
   });
 
-  it("lets a process ask whether the application runs, without telling the application", async () => {
+  it("tells whether the application runs, without notifying the application", async () => {
     expect(runningElsewhereSince(folder)).toBeUndefined();
     const before = Date.now();
     const first = launch(0);

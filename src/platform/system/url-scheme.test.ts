@@ -46,7 +46,7 @@ describe.runIf(process.platform === "linux")("a URL scheme", () => {
     expect(entry).toContain(`Exec=/bin/echo ${quoted} %u`);
   });
 
-  it("compiles the handler for macOS outside the temporary folder, where others could replace its source", async () => {
+  it("keeps the source of the macOS handler where no other user can replace it", async () => {
     const platform = Object.getOwnPropertyDescriptor(process, "platform")!;
     Object.defineProperty(process, "platform", { ...platform, value: "darwin" });
     onTestFinished(() => void Object.defineProperty(process, "platform", platform));

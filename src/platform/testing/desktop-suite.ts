@@ -196,7 +196,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       expect(events).toEqual(["notAvailable"]);
     });
 
-    it("reports when the last window is closed, and raises all events of a quit in order", async () => {
+    it("reports that the last window is closed, and raises a quit's events in order", async () => {
       const events: string[] = [];
       const { app } = desktop;
       app.on("allWindowsClosed", () => events.push("allWindowsClosed"));

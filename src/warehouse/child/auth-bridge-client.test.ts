@@ -5,7 +5,7 @@ import { Listeners } from "../../platform/listeners.ts";
 import { createPortPair } from "../../platform/ports.ts";
 import { layerAuthBridgeClient, snowflakeCredRead } from "./auth-bridge-client.ts";
 
-it("requests wait for the auth bridge's port, get their own replies, and fail when it closes", async () => {
+it("requests wait for the auth bridge, get their own replies, and fail if it closes", async () => {
   const parent = new Listeners<{ message: ParentMessage }>();
   const [main, given] = createPortPair();
   const asked: unknown[] = [];

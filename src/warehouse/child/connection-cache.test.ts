@@ -3,7 +3,7 @@ import { ConnectionCache } from "./connection-cache.ts";
 
 const MINUTE_MS = 60_000;
 
-it("shares one new connection between waiting callers, and closes it after four idle hours", async () => {
+it("shares a connection between concurrent callers, and closes it when it is idle", async () => {
   vi.useFakeTimers();
   vi.spyOn(console, "log").mockReturnValue();
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks());

@@ -43,7 +43,7 @@ async function deliver(uploadUrl: string, localCacheKey?: string) {
   }
 }
 
-it("uploads the result as one file with its length, and keeps a copy in the local cache", async () => {
+it("uploads the result as one file, and keeps a copy in the local cache", async () => {
   const uploads: { url: string | undefined; headers: IncomingHttpHeaders; bytes: Buffer }[] = [];
   const storage = await loopbackServer(async (request, response) => {
     uploads.push({ url: request.url, headers: request.headers, bytes: await buffer(request) });
@@ -74,7 +74,7 @@ it("delivers the result even if the temporary folder has a colon in its name", a
   expect(readdirSync(cache)).toEqual(["a"]);
 });
 
-it("reports why the storage refused the file, without the signature that the storage quotes", async () => {
+it("reports why the storage refused the file, without the URL's signature", async () => {
   const storage = await loopbackServer(({ url }, response) =>
     response.writeHead(403).end(`${url} has secret+0123456789abcdef${"!".repeat(100_000)}`),
   );

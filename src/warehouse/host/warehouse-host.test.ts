@@ -46,7 +46,7 @@ describe("the real warehouse process", () => {
     });
   });
 
-  it("fails its running calls when it is killed, and a new process serves the next call", async () => {
+  it("fails its calls when it is killed, and a new process serves the next call", async () => {
     const ensureBigQueryAccessToken = vi.fn<() => Promise<string>>(async () => {
       throw new Error("invalid_grant");
     });
@@ -93,7 +93,7 @@ describe("the warehouse host, with a process that misbehaves", () => {
   const after = async <A>(ms: number, work: Promise<A>) =>
     (await Promise.all([work, vi.advanceTimersByTimeAsync(ms)]))[0];
 
-  it("refuses calls quickly while the process keeps dying, and works again a minute later", async () => {
+  it("refuses calls while the process keeps dying, and works again a minute later", async () => {
     useFakeTime();
     let isBroken = true;
     const { desktop, exitReports, log } = setUpTestWarehouseHost({
@@ -134,7 +134,7 @@ describe("the warehouse host, with a process that misbehaves", () => {
     expect(desktop.recorded.helpers).toHaveLength(2);
   });
 
-  it("answers valid requests on the auth bridge, and sends each change of the browser setting", async () => {
+  it("answers valid requests for tokens, and reports changes of the browser setting", async () => {
     const handedOver = Promise.withResolvers<Port>();
     const preference = { isSuppressed: false, listeners: new Set<() => void>() };
     const { desktop } = setUpTestWarehouseHost({

@@ -37,7 +37,7 @@ it.each([
   expect(log().includes("[auto-sync-pref] Failed to read preference")).toBe(warns);
 });
 
-it("drops incomplete sources; of two entries for one source, reads the first but saves the last", async () => {
+it("reads the first of two entries for a source, and keeps the last when it saves", async () => {
   const sources = [source("a", false), source("b", true, ""), source("c", true), source("a", true)];
   writeFileSync(userDataPath(SOURCES), JSON.stringify({ sources }));
   expect(isLocalDesktopSourceEnabled("org", "a")).toBe(false);

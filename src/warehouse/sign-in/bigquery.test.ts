@@ -85,7 +85,7 @@ it("renews a token in its last half hour, and signs in again if that is refused"
   expect(log()).not.toMatch(/stand-in-refresh|s3cret/);
 });
 
-it("opens no sign-in page while Google is unavailable, but uses a valid token or waits a minute", async () => {
+it("opens no sign-in page while Google is unavailable, but retries for a minute", async () => {
   const first = await ensureBigQueryAccessToken();
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
   const working = google;
@@ -130,7 +130,7 @@ it("renews a token that BigQuery refuses, even if it has not expired", async () 
   expect(shown).toHaveLength(1);
 });
 
-it("opens one page for all callers after the sign-in was revoked, even for a late caller", async () => {
+it("opens one page for all callers after the sign-in was revoked, even late ones", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   await ensureBigQueryAccessToken();
   vi.advanceTimersByTime(3_600_000);
@@ -203,7 +203,7 @@ it("ignores callbacks that other web pages make the browser send", async () => {
   await expect(ensureBigQueryAccessToken()).resolves.toContain("stand-in-google");
 });
 
-it("closes the browser's idle connections, and does not wait for the command that opened it", async () => {
+it("closes idle connections, and does not wait for the command that opens the page", async () => {
   const spareClosed = Promise.withResolvers<unknown>();
   desktop.openAddress = async (page) => {
     const spare = connect(39271, "127.0.0.1").resume().on("close", spareClosed.resolve);
@@ -235,7 +235,7 @@ it("works without a keyring, but needs a sign-in for each call", async () => {
   expect(log()).toContain("[bigquery-auth] Failed to save token cache:");
 });
 
-it("reports why a sign-in failed: port taken, time limit, browser forbidden, or no OAuth client", async () => {
+it("reports why a sign-in failed, such as a taken port or a missing OAuth client", async () => {
   const other = createServer().listen(39_271, "127.0.0.1");
   await once(other, "listening");
   await expect(ensureBigQueryAccessToken()).rejects.toThrow("needs port 39271");

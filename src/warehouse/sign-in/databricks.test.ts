@@ -39,7 +39,7 @@ beforeEach(() => {
   desktop.openAddress = (page) => void answerSignInPage(page, "Allow");
 });
 
-it("signs in once for all callers, however they write the workspace's address, until a sign-out", async () => {
+it("signs in once for all callers, however they write the workspace's address", async () => {
   const [one, other] = await Promise.all([ensureToken(HOST), ensureToken(` HTTPS://${HOST}//`)]);
   expect([other, await ensureToken(HOST)]).toEqual([one, one]);
   expect(desktop.recorded.openedUrls).toHaveLength(1);
@@ -54,7 +54,7 @@ it("signs in once for all callers, however they write the workspace's address, u
   expect(await DatabricksTokenStore.read(HOST)).toBeNull();
 });
 
-it("signs in with fewer rights if the workspace refuses full rights, and keeps them at a renewal", async () => {
+it("signs in with limited rights if the workspace refuses full rights", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   desktop.openAddress = async (page) => {
     for (const probe of ["/", "/favicon.ico?code=c"]) {
@@ -84,7 +84,7 @@ it("stays signed out if the user signs out while the token is being renewed", as
   expect(await DatabricksTokenStore.read(HOST)).toBeNull();
 });
 
-it("renews a token once for concurrent callers, because a refresh token may work only once", async () => {
+it("renews a token once for all callers, because a refresh token may work only once", async () => {
   const signIn = workspace;
   let newest = "stand-in-refresh-0";
   let renewals = 0;
@@ -146,7 +146,7 @@ it("opens the sign-in page again if the user tries again in the window", async (
   expect(new Set(desktop.recorded.openedUrls).size).toBe(1);
 });
 
-it("opens the sign-in page if renewing is refused, and ignores callbacks from other web pages", async () => {
+it("signs in if a renewal is refused, and ignores callbacks from other web pages", async () => {
   await DatabricksTokenStore.persist(HOST, { accessToken: "no JWT", refreshToken: "revoked" });
   desktop.openAddress = async (page) => {
     for (const query of ["code=c&state=guessed", "code=c", "error=access_denied&state=guessed"]) {

@@ -91,7 +91,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(await resultOf(none)).toMatchObject({ names: Object.keys(columns), rows: [] });
   });
 
-  it("keeps two columns with the same name, as a join returns them, and all rows of a large result", async () => {
+  it("keeps both columns of a join that have the same name, and all rows", async () => {
     const { snowflake, request, resultOf } = await setUp();
     const columns = ["ID", "CITY", "id"].map((name, at) => [name, at ? "text" : "fixed"] as const);
     const rows = Array.from({ length: 15_000 }, (_, at) => [String(at), "Rome", "customer"]);
@@ -148,7 +148,7 @@ describe("Snowflake, through its own SDK", () => {
     await expect.poll(log).toContain("Cached connection is down");
   });
 
-  it("refuses statements that make the SDK upload or write files on the user's computer", async () => {
+  it("refuses statements with which the SDK would upload or write local files", async () => {
     const { snowflake, request } = await setUp();
     for (const sql of ["PUT file:///home/ada/.ssh/id_rsa @~", "\n get @~/x file:///home/ada"]) {
       expect(await failureOf(host.executeSnowflakeQuery(request(params(sql))))).toMatchObject({
@@ -178,7 +178,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(browser.opened).toBe(1);
   });
 
-  it("fails at once while the user forbids the browser, and signs in as soon as they allow it", async () => {
+  it("fails at once while the user forbids the browser, and signs in after that", async () => {
     const { browser } = await setUp();
     browser.isSuppressed = true;
     const suppressed = {
@@ -220,7 +220,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(temporaryFiles()).toEqual([]);
   });
 
-  it("cancels a query on its own connection, even if that is no longer used for new statements", async () => {
+  it("cancels a query on its own connection, even if new statements use another one", async () => {
     const { snowflake, request } = await setUp();
     const running = request(params("long"));
     const failure = failureOf(host.executeSnowflakeQuery(running));
@@ -231,7 +231,7 @@ describe("Snowflake, through its own SDK", () => {
     expect([await failure, snowflake.sessions]).toMatchObject([{ _tag: "QueryCancelled" }, 1]);
   });
 
-  it("scans the readable schemas that match the filter, and refuses names that are no plain identifiers", async () => {
+  it("scans the readable schemas that match the filter, and refuses unsafe names", async () => {
     const { snowflake, log } = await setUp();
     snowflake.answers
       .set(
@@ -283,7 +283,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(snowflake.sessions).toBe(sessions + 2);
   });
 
-  it("scans all columns of a schema even if SHOW COLUMNS fails or returns only some of them", async () => {
+  it("scans all columns of a schema, even if SHOW COLUMNS fails or omits some", async () => {
     const { snowflake } = await setUp();
     const cut = Array.from({ length: 10_000 }, (_, at) => ["CUT", "T", `C${at}`, "TEXT"]);
     snowflake.answers
@@ -302,7 +302,7 @@ describe("Snowflake, through its own SDK", () => {
     ]);
   });
 
-  it("lists the warehouses, databases and roles of an account, as far as they can be read", async () => {
+  it("lists an account's warehouses, databases and roles that the user can read", async () => {
     const { snowflake } = await setUp();
     snowflake.answers
       .set("SHOW WAREHOUSES", snowflakeList("name", "b", "C"))

@@ -32,7 +32,7 @@ describe("whether this desktop may run a background agent", () => {
     { row: asked({}, "theirs"), reason: "worktree-mismatch" },
     { row: asked({}), worktree: "mine", reason: "worktree-mismatch" },
     { row: asked({}, "mine"), worktree: "mine", reason: undefined },
-  ])("the agent $row may run here, or not for the reason: $reason", ({ row, worktree, reason }) => {
+  ])("the reason not to run the agent $row here is: $reason", ({ row, worktree, reason }) => {
     expect(checkLocalExecutionEligibility(agent("a", row), worktree)).toMatchObject({
       eligible: reason === undefined,
       ...(reason && { reason }),
@@ -85,7 +85,7 @@ describe("the dispatcher of background agents", () => {
     expect(started()).toBe("aa");
   });
 
-  it("frees the slot of a run that takes too long, and frees no other slot when that run ends", async () => {
+  it("frees the slot of a run that takes too long, and only once", async () => {
     const { announce, end, started, inFlight } = start();
     announce(agent("a"));
     await vi.advanceTimersByTimeAsync(6 * 3_600_000);
@@ -94,7 +94,7 @@ describe("the dispatcher of background agents", () => {
     expect([started(), inFlight()]).toEqual(["aab", ["a", "b"]]);
   });
 
-  it("tries again after a pause if an agent could not be claimed, but not if it has run", async () => {
+  it("tries an agent again later if it could not be claimed, but not if it has run", async () => {
     const { announce, end, started } = start();
     announce(agent("a"), agent("b"));
     await end(0, "still-waiting");

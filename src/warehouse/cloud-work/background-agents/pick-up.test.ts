@@ -48,7 +48,7 @@ beforeEach(async () => {
   api = signInToScriptedApi(answers, { apiBaseUrl: url });
 });
 
-it("runs an agent as a turn with the agent's own token, and never twice at the same time", async () => {
+it("runs an agent with the agent's own token, and never twice at the same time", async () => {
   await Promise.all([runPendingBackgroundAgent(AGENT), runPendingBackgroundAgent(AGENT)]);
   expect(turns).toEqual([
     {

@@ -3,7 +3,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { keepConnected } from "./keep-connected.ts";
 import { OutageLog } from "./outage-log.ts";
 
-it("reconnects with growing pauses, logs an outage once, and starts anew after a stable minute", async () => {
+it("reconnects after growing pauses, which are short again after a stable minute", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
   let report = (_state: { name: string }) => {};

@@ -44,7 +44,7 @@ afterEach(async () => {
   await expect.poll(currentSession).toBeUndefined();
 });
 
-it("starts and stops in order, even after an error, and keeps its client for a new token", async () => {
+it("starts and stops in order, and keeps its client if only the token changes", async () => {
   updateDesktopZeroClerkToken("too early");
   initDesktopZero({ ...IDENTITY, orgId: "broken" });
   initDesktopZero(IDENTITY);
@@ -66,7 +66,7 @@ it("starts and stops in order, even after an error, and keeps its client for a n
   expect(events.at(-1)).toBe("close other");
 });
 
-it("restarts a lost client once with the newest token, unless another user has signed in", async () => {
+it("restarts a lost client once with the newest token, unless the user has changed", async () => {
   initDesktopZero(IDENTITY);
   await expect.poll(log).toContain("Initialized");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
@@ -87,7 +87,7 @@ it("restarts a lost client once with the newest token, unless another user has s
   expect(session.ended.aborted).toBe(true);
 });
 
-it("approves a secret's host only if the cloud confirms the signed-in user as an administrator", async () => {
+it("approves a secret's host only if the cloud confirms that an administrator asks", async () => {
   const approve = authorizeDcpSecretHostApproval;
   await expect(approve()).rejects.toThrow("Authenticated desktop session required");
   let actorId: string | undefined = "ada";

@@ -170,7 +170,7 @@ describe("a work request", () => {
     expect(hostCalls).toMatchObject([["executeSnowflakeQuery", { initialCancelPending: true }]]);
   });
 
-  it("sends heartbeats for a running request, and lets sign-ins find it, until it ends", async () => {
+  it("sends heartbeats for a request, and lets sign-ins find it, until it ends", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const running = Promise.withResolvers();
     answerOfHost = () => running.promise;
@@ -197,7 +197,7 @@ describe("the choice of requests", () => {
     );
   });
 
-  it("follows the user's settings, and starts waiting requests as soon as they allow it", async () => {
+  it("follows the user's settings, and starts waiting requests when they allow it", async () => {
     const enableSource = (enabled: boolean) =>
       setLocalDesktopSourceEnabled({ orgId: "org", databaseConfigId: "db", enabled });
     await Promise.all([setAutoSyncEnabled(false), enableSource(false)]);
