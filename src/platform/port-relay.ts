@@ -5,7 +5,9 @@
  */
 import type { Port } from "./desktop.ts";
 
-/** Marks the messages between connected ports. No message of the application has such a member. */
+/**
+ * Marks the messages between connected ports. The application never uses this name in a message.
+ */
 const PORT = "port:number";
 
 export interface PortMessage {

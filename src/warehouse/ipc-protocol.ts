@@ -238,7 +238,7 @@ export const DatabricksStoredToken = Schema.Struct({
   refreshToken: OptionalString,
   scopes: Schema.optional(Schema.Array(Schema.String)),
   clientId: OptionalString,
-  /** "fallback" if the workspace allowed only the sign-in with fewer rights. */
+  /** "fallback" if the workspace gave the application only limited rights. */
   provenance: OptionalString,
 });
 export type DatabricksStoredToken = typeof DatabricksStoredToken.Type;

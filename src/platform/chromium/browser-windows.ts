@@ -33,7 +33,7 @@ export interface NewWindow extends Omit<BrowserWindow, "placed"> {
 export interface RunWindows {
   /** Windows that were asked for but are not open yet, by the address of their empty page. */
   readonly expected: Map<string, PromiseWithResolvers<NewWindow>>;
-  /** When each open window closes, by target. */
+  /** The open windows, by target. Each promise resolves when its window closes. */
   readonly open: Map<string, Promise<void>>;
   /** Targets of windows that were not asked for, until they are closed. */
   readonly strays: Set<string>;

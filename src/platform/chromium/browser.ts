@@ -206,7 +206,7 @@ function browserFlags({ options, hasSandbox, hasDisplay }: RunSettings): readonl
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-sync",
-    "--disable-back-forward-cache", // a page restored from this cache would have lost its ports
+    "--disable-back-forward-cache", // a page from this cache would have lost its message ports
     "--enable-features=MessagePortCloseEvent",
     // Without this flag, pages would be told that a robot uses them.
     "--disable-blink-features=AutomationControlled",

@@ -1,6 +1,7 @@
 /**
  * Reports failed downloads. The browser's events are the same for a failure and for a download that
- * the user cancels. Its downloads page tells them apart: only a failure has a reason there.
+ * the user cancels. The browser's downloads page tells them apart: only a failure has a reason
+ * there.
  */
 import type { FailedDownload } from "../desktop.ts";
 import type { Browser } from "./browser.ts";

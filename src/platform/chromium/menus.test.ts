@@ -18,7 +18,7 @@ describe("menus and notifications", () => {
   });
   afterAll(() => test.close());
 
-  const FIRST_ITEM = { x: 30, y: 15 }; // from the corner of the menu
+  const FIRST_ITEM = { x: 30, y: 15 }; // in pixels from the menu's corner
 
   it("runs editing commands from a context menu that the page cannot see", async () => {
     const menus = createMenus(test.windows, () => {});

@@ -32,7 +32,10 @@ export interface BridgeSettings {
 interface Context {
   readonly id: number;
   readonly uniqueId: string;
-  /** Chosen by the document itself, because `id` can be the same again in another process. */
+  /**
+   * Chosen by the document itself. `id` is not enough, because another process can use the same
+   * one.
+   */
   documentId?: number;
 }
 

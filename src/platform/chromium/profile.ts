@@ -73,7 +73,7 @@ function readPreferences(file: string): unknown {
   try {
     return JSON.parse(readFileSync(file, "utf8"));
   } catch {
-    return {}; // with a missing or damaged file, the browser starts afresh too
+    return {}; // a missing or damaged file counts as empty, as it does for the browser
   }
 }
 

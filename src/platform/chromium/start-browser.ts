@@ -8,7 +8,8 @@ import { prepareProfile } from "./profile.ts";
 
 /**
  * How many times a browser is started before giving up. An earlier process may still use the
- * profile for some seconds. On a slow machine it takes longer to end, but so does each attempt.
+ * profile for some seconds. On a slow machine, that process takes longer to end, but each attempt
+ * takes longer too.
  */
 const MAX_STARTS = 25;
 /** How much of the browser's error output is kept. */
@@ -116,7 +117,7 @@ function startProcess(
 
 /**
  * Returns the last messages of the error output. Leaves out what the browser prints before each
- * (process, time and source file) and the stack trace after a crash.
+ * message (process, time and source file), and the stack trace after a crash.
  */
 function lastMessages(errors: string): string {
   const lines = errors.split("\n").filter((line) => line !== "" && !/^#\d+ /.test(line));

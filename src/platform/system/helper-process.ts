@@ -21,7 +21,7 @@ const UNTRUSTED = [
   "--allow-addons",
   "--allow-fs-read=*",
   "--no-experimental-sqlite", // SQLite could write files despite the permissions
-  "--disable-warning=SecurityWarning", // printed at each start because of the addons
+  "--disable-warning=SecurityWarning", // otherwise warns of the addons at each start
 ];
 
 export function startHelper(options: HelperOptions): HelperProcess {

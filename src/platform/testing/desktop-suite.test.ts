@@ -83,7 +83,7 @@ describeDesktop("Chromium", async () => {
       server.closeAllConnections();
       vi.restoreAllMocks();
       vi.unstubAllEnvs();
-      // Some processes end a little later.
+      // Retries, because some processes still use the folder for a moment.
       rmSync(home, { recursive: true, force: true, maxRetries: 20 });
     },
   };

@@ -22,7 +22,7 @@ export interface ScriptedPage extends Page {
   readonly exposed: Readonly<Record<string, object>>;
   /** All that the main process sent, in order. */
   readonly received: readonly ReceivedMessage[];
-  /** Local paths of files that "the user picked"; all others were made by the page. */
+  /** Local paths of the files that "the user picked". The page made all other files itself. */
   readonly filePaths: Map<File, string>;
 
   /** Loads an address like a link of the page. Resolves to whether the application allowed it. */

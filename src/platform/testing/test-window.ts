@@ -77,7 +77,7 @@ export async function openTestWindows(preferences?: object) {
       await browser.close();
       server.close();
       server.closeAllConnections();
-      // Some processes end a little later.
+      // Retries, because some processes still use the folder for a moment.
       rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
@@ -176,7 +176,7 @@ export function recordRequests(
   return heard;
 }
 
-/** Resolves to the next such event of a page. */
+/** Resolves to the page's next event of this kind. */
 export function next<E extends keyof PageEvents>(page: Page, event: E): Promise<PageEvents[E]> {
   return new Promise((resolve) => {
     const stop = page.on(event, (value) => {

@@ -26,7 +26,7 @@ it("shares a connection between concurrent callers, and closes it when it is idl
   ]);
   expect([same, other.name]).toEqual([first, "busy"]);
 
-  // A dropped connection stays open while somebody still uses it.
+  // A dropped connection stays open while a caller still uses it.
   cache.drop("a");
   const next = await acquire("a", "next");
   cache.release(first);

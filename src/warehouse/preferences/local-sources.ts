@@ -1,7 +1,7 @@
 /**
  * Stores for which of an organisation's warehouse connections this desktop does work. Connections
- * that are not listed are enabled. These switches have replaced the single one for auto-sync, and
- * the user sees a notice about the change.
+ * that are not listed are enabled. These switches have replaced the single switch for auto-sync,
+ * and the user sees a notice about the change.
  */
 import { Schema } from "effect";
 import {

@@ -107,7 +107,7 @@ export function guardFrame(
       ? !target.readOnly && !target.disabled
       : target instanceof HTMLElement && target.isContentEditable;
     const isSecret = isField && target.type === "password";
-    // Also text that is selected in a field.
+    // Includes text that is selected in a field.
     const selectedText = isSecret ? "" : String(getSelection());
     const hasSelection = selectedText !== "";
     const can = {

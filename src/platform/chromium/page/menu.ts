@@ -127,8 +127,8 @@ export function drawMenu(
     // Lengths are in pixels of the screen from here on, so the menu has the same size at any zoom.
     host.style.zoom = String(1 / (zoom * host.currentCSSZoom));
     const [width, height] = [innerWidth * zoom, innerHeight * zoom];
-    // The window's frame has the same width at both sides and below. The rest of it is above the
-    // page.
+    // The window's frame has the same width at both sides and below. The rest of the frame is above
+    // the page.
     const border = Math.max(0, outerWidth - width) / 2;
     const [x, y] =
       place.on === "page"

@@ -80,8 +80,8 @@ export async function* typeDatabricksRows(slices: AsyncIterable<DatabricksRows>)
 const NUMBER_TYPES = ["BIGINT", "DOUBLE", "DECIMAL"];
 
 /**
- * Returns the type of a column after another value. The first value decides, but a number type can
- * change to one that holds more.
+ * Returns a column's type after one more of its values. The first value decides, but a number type
+ * can change to one that holds more.
  */
 function widen(known: string | undefined, next: string | undefined): string | undefined {
   if (known === undefined || next === undefined || known === next) return known ?? next;

@@ -18,8 +18,8 @@ import { connect, connectToSnowflake, destroyConnection } from "./sign-in.ts";
 const ACCOUNT_DOMAIN = ".snowflakecomputing.com";
 const OTHER_USER_ERROR = "differs from the user tied to the access token";
 /**
- * After a longer idle time, a connection is tested before it is used again. The SDK reports it as
- * up until a request fails, and none is sent while the computer sleeps.
+ * After a longer idle time, a connection is tested before it is used again. The SDK notices a lost
+ * connection only when a request fails, and sends none while the computer sleeps.
  */
 const MAX_UNTESTED_IDLE_MS = 60_000;
 const ANSWER_LIMIT_MS = 10_000;

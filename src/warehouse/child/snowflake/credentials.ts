@@ -32,8 +32,8 @@ export const credentialManager = {
 };
 
 /**
- * Returns the result of `signIn`, and the tokens that it stored without a key. There are none if
- * the SDK has joined it to another sign-in to the same account.
+ * Returns the result of `signIn`, and the tokens that the SDK stored without a key. There are no
+ * tokens if the SDK has joined this sign-in to another one to the same account.
  */
 export async function captureTokens<A>(signIn: () => Promise<A>): Promise<[A, readonly string[]]> {
   const captured: string[] = [];

@@ -50,8 +50,8 @@ export class SnowflakeQueryCancelError extends Data.TaggedError("SnowflakeQueryC
 }> {}
 
 /**
- * Runs a short statement of our own. If the sign-in has expired, the cached connection with this
- * `key` is dropped. Without a key, none is.
+ * Runs a short statement of our own. If the sign-in has expired and a `key` is given, drops the
+ * cached connection with this key.
  */
 export async function runSnowflakeStatement(
   connection: Connection,

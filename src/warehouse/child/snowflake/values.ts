@@ -46,9 +46,9 @@ const CONVERTERS: Readonly<Record<string, (text: string) => unknown>> = {
 };
 
 /**
- * Makes a column return the text that Snowflake sent, converted by us. The SDK's own values lose
- * digits, fractions and nulls, and it keeps a large object for each value. This relies on the
- * internal form of the SDK's rows.
+ * Makes a column return the text that Snowflake sent, converted by us. The SDK itself would lose
+ * digits, fractions and nulls, and keep a large object for each value. This relies on the internal
+ * form of the SDK's rows.
  */
 export function readAsSent(column: Column): void {
   const [at, convert = (text: string) => text] = [column.getIndex(), CONVERTERS[column.getType()]];

@@ -44,8 +44,8 @@ export function createBackgroundAgentDispatcher(
   const unclaimed = new Set<string>();
   const retries = new RetryTimer();
   /**
-   * Fires when the next claim of another desktop expires. That desktop may have crashed, and then
-   * no row changes that would make us look again.
+   * Fires when the next claim of another desktop expires. That desktop may have crashed. Then no
+   * row changes, and nothing else would make us look again.
    */
   let nextExpiry: NodeJS.Timeout | undefined;
   let isDisposed = false;

@@ -40,8 +40,8 @@ export async function runDesktopQueryRequest(
     return "over";
   } catch (error) {
     logFailure(id, error);
-    // Sent without retries. It matters only if the cloud has accepted the claim and its response
-    // was lost. Otherwise the request is still waiting to be claimed.
+    // Sent without retries. The cloud needs this message only if it has accepted the claim, and its
+    // response was lost. Otherwise the request is still waiting to be claimed.
     await submitFailure(session, id, errorMessageWithCause(error)).catch(logUnreported(id));
     return "still-waiting";
   } finally {
