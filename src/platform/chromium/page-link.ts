@@ -17,7 +17,9 @@ import { joinWorlds, startPageWorld } from "./page/worlds.ts";
 export interface PageLink extends LinkMessages {
   /** Returns false if the page currently has no document with a bridge. */
   send(head: MessageHead, values: readonly unknown[]): boolean;
-  /** Returns the same as `send`. The port closes when its document is left. */
+  /**
+   * Returns false in the same case as `send`. The port closes when the page leaves its document.
+   */
   givePort(channel: string, value: unknown, port: Port): boolean;
   /** Runs a function in the bridge world and resolves to its result. It is sent as source text. */
   run<V extends readonly unknown[], R>(fn: (...values: V) => R, ...values: V): Promise<Awaited<R>>;

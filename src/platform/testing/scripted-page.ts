@@ -5,7 +5,9 @@ import type { PageBridge, PageMessage } from "../page-bridge.ts";
 import type { LinkMessage, PageCalls } from "../page-channels.ts";
 import { makeValuePacker } from "../page-values.ts";
 
-/** What happens when a page loads an address. All other addresses load without problems. */
+/**
+ * What happens when a page loads an address that the test has listed. Other addresses just load.
+ */
 export type AddressBehaviour =
   | { readonly redirectTo: string }
   | { readonly contentType: string }
