@@ -56,7 +56,7 @@ it.runIf(process.platform === "linux")(
     expect(execFileSync("tar", ["-tzf", archive], { encoding: "utf8" })).toBe("main.ts\n");
 
     await useDesktop(env, async () => {
-      // After the restart, the application knows the file only from its first attachment.
+      // The handle from before the restart can still be used, here for a second dataset.
       await attach(localHandle, "orders of last year");
       await expect(attach("unknown", "orders")).rejects.toThrow("no longer available");
     });

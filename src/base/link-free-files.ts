@@ -117,11 +117,11 @@ export async function makeFoldersLinkFree(path: string, mode?: number): Promise<
 }
 
 /**
- * Opens a folder, for all that the functions above do not do. The returned `path` leads to this
- * folder, even after a symlink has taken the folder's place. The name that a caller adds can still
- * be a symlink, so only calls that follow none may use it, such as `rename`, `lstat`, `mkdir`, and
- * `open` with the flag "wx". macOS has no such path: there, only a symlink that exists already is
- * refused.
+ * Opens a folder, for operations that the functions above do not offer. The returned `path` leads
+ * to this folder, even after a symlink has taken the folder's place. The name that a caller adds
+ * can still be a symlink, so only calls that follow none may use it, such as `rename`, `lstat`,
+ * `mkdir`, and `open` with the flag "wx". macOS has no such path: there, only a symlink that exists
+ * already is refused.
  */
 export function holdFolder(folder: string): Disposable & { readonly path: string } {
   for (let attempt = 1; !IS_MACOS; attempt += 1) {

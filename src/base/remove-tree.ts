@@ -17,7 +17,9 @@ export async function removeTree(path: string): Promise<void> {
   await promisify(execFile)(RM, ["-rf", "--", path]);
 }
 
-/** The same for the end of the process, when nothing asynchronous runs any more. Never fails. */
+/**
+ * Like `removeTree`, but synchronous, so that it works while the process is exiting. Never fails.
+ */
 export function removeTreesAtExit(paths: readonly string[]): void {
   // A program that is just ending can still write there, which fails the first try.
   for (let tries = 0; tries < 3; tries += 1)

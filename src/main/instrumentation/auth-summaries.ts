@@ -1,6 +1,7 @@
 /**
- * Summarises addresses, cookies, requests and errors for log entries about signing in, without the
- * values of parameters and cookies. These functions never throw.
+ * Summarises addresses, cookies, requests and errors for log entries about signing in. Leaves out
+ * the values of cookies and of an address's parameters, but keeps the messages of errors. These
+ * functions never throw.
  */
 import { createHash } from "node:crypto";
 import type { Cookie, SentRequest } from "../../platform/desktop.ts";

@@ -59,7 +59,7 @@ export async function startCrashReports(): Promise<void> {
       Sentry.rewriteFramesIntegration({ root: import.meta.dirname }),
       Sentry.openTelemetryIntegration(),
       Sentry.consoleLoggingIntegration({ levels: ["log", "warn", "error"] }),
-      // Only reports unhandled rejections. `instrument.ts` writes them to the log.
+      // "none": Sentry reports unhandled rejections, but does not log them. `instrument.ts` does.
       Sentry.onUnhandledRejectionIntegration({ mode: "none" }),
     ],
   });

@@ -5,6 +5,7 @@
 import type { ShellState } from "../shell-state.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";
 
+/** Fields of the stored window state. They are always set and removed together. */
 const MARKS = { freshDesktopAuthInProgress: true, freshDesktopAuthRequired: true };
 
 export function setFreshDesktopAuthInProgress(shell: ShellState): void {
@@ -12,7 +13,10 @@ export function setFreshDesktopAuthInProgress(shell: ShellState): void {
   updateWindowState(shell.settings.windowStateFile, MARKS);
 }
 
-/** Returns whether a fresh sign-in is required. This stays true until the user has signed in. */
+/**
+ * Returns whether a fresh sign-in is required. This stays true until the user has signed in. Stores
+ * the marks again, because storing them can have failed before.
+ */
 export function consumeFreshDesktopAuthRequired(shell: ShellState): boolean {
   const isRequired = isFreshAuthRequired(shell);
   if (isRequired) updateWindowState(shell.settings.windowStateFile, MARKS);

@@ -31,7 +31,7 @@ export function watchDownloads(
       if (failures.length > 0) report(failures);
     };
     all.on("Browser.downloadProgress", ({ state }) => {
-      if (state === "canceled") look().catch(() => {}); // the browser has ended
+      if (state === "canceled") look().catch(() => {}); // fails if the browser has ended
     });
     await all.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true });
   });

@@ -169,7 +169,8 @@ export function createPage(
         .catch((error: unknown) => console.warn("No developer tools:", error));
     },
     endProcess: () => {
-      // The user may have come back to the page, which does not notice that while it hangs.
+      // Gives the next document the keyboard focus. `hasFocus` can be out of date, because a page
+      // that hangs does not report that the user has come back to it.
       hasFocus = true;
       if (!isClosed)
         void browser

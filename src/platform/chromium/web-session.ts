@@ -60,7 +60,7 @@ export function createWebSession(browser: Browser): ChromiumWebSession {
   let running: DevToolsSession | undefined;
 
   const grant = (devTools: DevToolsSession) =>
-    // The browser silently refuses all other permissions.
+    // This command also makes the browser refuse all other permissions, without asking the user.
     devTools.send("Browser.grantPermissions", { permissions });
   browser.prepare(async (devTools) => {
     running = devTools;

@@ -21,7 +21,7 @@ const UNTRUSTED = [
   "--allow-addons",
   "--allow-fs-read=*",
   "--no-experimental-sqlite", // SQLite could write files despite the permissions
-  "--disable-warning=SecurityWarning", // otherwise warns of the addons at each start
+  "--disable-warning=SecurityWarning", // otherwise Node.js warns of `--allow-addons` at each start
 ];
 
 export function startHelper(options: HelperOptions): HelperProcess {

@@ -144,7 +144,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
 
       const second = givePort();
       await page.load(`${test.site}/second`);
-      await second.closed; // it closes with its document
+      await second.closed; // the port closes with its document
     });
 
     it("asks before the page goes anywhere, and never lets it open a window", async () => {

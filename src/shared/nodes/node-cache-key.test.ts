@@ -23,6 +23,7 @@ describe("the identity of a result", () => {
 
   it('the identity contains "latest" for a managed dataset without a version number', () => {
     const spec = { kind: "managed_dataset_source", managedDatasetId: "d" };
+    // The text "2" is not a version number.
     for (const materializationVersion of [undefined, "latest", "2"]) {
       expect(
         computeNodeResultIdentity({
@@ -119,6 +120,7 @@ describe("computeNodeCacheKey", () => {
     expect(changed(before, keysOf({ warehouse: "new-run" }))).toEqual(["root", "left"]);
     expect(changed(before, keysOf({ plain: "new-key" }))).toEqual(["root", "right"]);
     expect(changed(before, keysOf({}, { region: "US" }))).toEqual(["root", "left"]);
+    // No key contains the run of a parameter, of a query with inputs, or of a missing node.
     expect(changed(before, keysOf({ region: "x", left: "x", missing: "x" }))).toEqual([]);
     const reordered = { ...graph, root: query("select * from l, r", "right", "missing", "left") };
     expect(changed(before, keysOf({}, {}, reordered))).toEqual([]);

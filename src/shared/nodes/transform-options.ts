@@ -1,6 +1,7 @@
 /**
- * One step of a prebaked transform. The steps run in the product's cloud; here they are checked,
- * stored in the node's spec and hashed into its identity.
+ * What a prebaked transform does: one ready-made step, such as a pivot, with its options. The step
+ * runs in the product's cloud. Here it is checked, stored in the node's spec and hashed into the
+ * node's identity.
  */
 import { Schema } from "effect";
 import { JsonObject } from "../../base/json-value.ts";

@@ -54,8 +54,8 @@ export function pathInDraft({ draft, folder }: DraftCopy, path: string): string 
 }
 
 /**
- * Does the same for a relative path in the bundler's output. It is relative to the copy, and
- * becomes relative to the draft.
+ * Turns a path in the bundler's output, which is relative to the copy, into one that is relative to
+ * the draft.
  */
 export function nameInDraft(copy: DraftCopy, name: string): string {
   return name.startsWith(`..${sep}`) ? relative(copy.draft, join(copy.folder, name)) : name;

@@ -34,9 +34,9 @@ export const findOwnFiles = Effect.fnUntraced(function* (
 });
 
 /**
- * Returns the bundler's messages without quotes from files that are not the plugin's own. Such
- * files are only named. The bundler reads and quotes more than imports, such as settings that a
- * `tsconfig.json` extends.
+ * Replaces each message in which the bundler quotes a file that is not the plugin's own. The new
+ * message only names the file. No source needs to import such a file: the bundler also reads, for
+ * example, the settings that a `tsconfig.json` extends.
  */
 export function removeForeignQuotes(text: string, copy: DraftCopy, isOwnFile: IsOwnFile): string {
   let kept = "";
