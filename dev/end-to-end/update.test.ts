@@ -141,7 +141,7 @@ describe.runIf(process.platform === "linux")("an update", () => {
       .toEqual([[newScript, ...args]]);
   });
 
-  it("that the user has postponed is installed on quit, without a restart", async () => {
+  it("is installed on quit, without a restart, if the user has postponed it", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
     await expect.poll(check).toMatchObject({ status: "downloaded" });
@@ -156,7 +156,7 @@ describe.runIf(process.platform === "linux")("an update", () => {
     expect(running()).toEqual([]);
   });
 
-  it("that has been damaged is not installed, and the old version starts again", async () => {
+  it("is not installed if its file was damaged, and the old version starts again", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
     await expect.poll(check).toMatchObject({ status: "downloaded" });
@@ -167,7 +167,7 @@ describe.runIf(process.platform === "linux")("an update", () => {
     expect(await version()).toBe("1.0.0");
   });
 
-  it("that was interrupted by a crash does not keep the old version from starting", async () => {
+  it("does not keep the old version from starting if a crash has interrupted it", async () => {
     await using desktop = start();
     offer(newScript, "2.0.0");
     await expect.poll(check).toMatchObject({ status: "downloaded" });

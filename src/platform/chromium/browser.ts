@@ -124,7 +124,7 @@ function startRun(settings: RunSettings): BrowserRun {
     await ended.promise;
     clearTimeout(late);
   };
-  const hasEnded = () => {
+  const onEnded = () => {
     isEnding = true;
     for (const window of expected.values()) window.reject(new Error("The browser has ended"));
     // The browser has ended, so a process that asks it for a window would become a browser itself.
@@ -153,13 +153,13 @@ function startRun(settings: RunSettings): BrowserRun {
         watchWindows(tried.devTools, tried.executable, windows);
       },
     });
-    void running.exited.then(hasEnded);
+    void running.exited.then(onEnded);
     return running;
   };
   const started = start();
   started.catch(() => {
     browser?.child.kill("SIGKILL");
-    hasEnded();
+    onEnded();
   });
 
   const openAnother = async ({ width, height }: Bounds) => {

@@ -127,7 +127,7 @@ it("signs in to two workspaces one after the other, because both need the same p
   ]);
 });
 
-it("opens the sign-in page again if the user tries again in the window", async () => {
+it("reopens the sign-in page after 20 seconds if the user retries in the window", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const opened = Promise.withResolvers<void>();
   desktop.openAddress = () => opened.resolve();

@@ -11,19 +11,19 @@ const refusal = (httpStatus: number) =>
   JSON.stringify([{ error: { json: { code: -32600, message: "No", data: { httpStatus } } } }]);
 
 it.each([
-  { answer: "nothing", status: undefined, body: "", isAway: true },
+  { answer: "nothing", status: undefined, body: "", canRetry: true },
   {
     answer: "a proxy's page",
     status: 403,
     body: "<html>Sign in to the network</html>",
-    isAway: true,
+    canRetry: true,
   },
-  { answer: "a fault of its own", status: 500, body: refusal(500), isAway: true },
-  { answer: "that the token is old", status: 401, body: refusal(401), isAway: true },
-  { answer: "that it does not understand", status: 400, body: refusal(400), isAway: false },
+  { answer: "a fault of its own", status: 500, body: refusal(500), canRetry: true },
+  { answer: "that the token is old", status: 401, body: refusal(401), canRetry: true },
+  { answer: "that it does not understand", status: 400, body: refusal(400), canRetry: false },
 ])(
-  "a call can be retried if the product API answers $answer: $isAway",
-  async ({ status, body, isAway }) => {
+  "if the product API answers $answer, the call can be retried: $canRetry",
+  async ({ status, body, canRetry }) => {
     setUpTestWarehouseApplication(createScriptedDesktop());
     const { url } = await loopbackServer((request, response) => {
       if (status === undefined) return request.socket.destroy();
@@ -34,6 +34,6 @@ it.each([
     session.api = createDesktopApiClient(session);
     const failure: unknown = await submitResult(session, "r1", {}).catch((error: unknown) => error);
     expect(failure).toBeInstanceOf(Error);
-    expect(isTransientCloudFailure(failure)).toBe(isAway);
+    expect(isTransientCloudFailure(failure)).toBe(canRetry);
   },
 );
