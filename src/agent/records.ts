@@ -25,10 +25,15 @@ export interface LocalAgentContext {
 /** Runs an effect with the services of the agent server. */
 export type RunPromise = <A, E>(effect: Effect.Effect<A, E>) => Promise<A>;
 
+/**
+ * Says whether the gateway has failed or is disabled, so that a turn can use only the user's own
+ * accounts ("BYOK": bring your own key). Otherwise "standard".
+ */
 export type ByokFallbackPolicy = "standard" | "gateway-failure" | "gateway-disabled";
 
 export type ConnectionInfo = typeof LocalAgentConnectionInfo.Type;
 
+/** How to reach the gateway: the product's service that passes requests on to AI models. */
 export interface LlmGatewayConfig {
   readonly authToken: string;
   readonly openaiBaseUrl: string;

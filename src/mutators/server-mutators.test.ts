@@ -1,5 +1,6 @@
 /**
- * Tests what mutators of the smaller namespaces do on the server besides writing their arguments.
+ * Tests what the server's mutators do besides storing their arguments. Mutators with more logic
+ * have test files of their own.
  */
 import { randomUUID } from "node:crypto";
 import { describe, expect, it } from "vitest";

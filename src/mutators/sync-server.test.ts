@@ -91,7 +91,7 @@ it("shows a change at once, then the server's result, and reverts a refused chan
   await expect.poll(members).toEqual(["guest", "me"]);
   gate.resolve();
   expect(await shared.server).toEqual({ type: "success" });
-  await expect.poll(members).toEqual(["guest"]);
+  await expect.poll(members).toEqual(["guest"]); // the server leaves out the project's creator
 
   gate = Promise.withResolvers();
   const renamed = client.mutate(

@@ -34,7 +34,7 @@ import { ColumnValueType } from "../records/node-runs.ts";
 export const DatasetPageCursor = boundedText(1, 512).pipe(Schema.pattern(/^[A-Za-z0-9_-]*$/));
 export type DatasetPageCursor = typeof DatasetPageCursor.Type;
 
-/** The fields of a request for one page, besides the database. */
+/** The fields of a request for one page. Each operation adds the field that names the database. */
 export const DatasetPageRequest = Schema.Struct({
   nameContains: optional(boundedText(1, 200)),
   cursor: optional(DatasetPageCursor),

@@ -1,7 +1,8 @@
 /**
  * Connects and disconnects the user's own accounts, for the settings page. All OpenCode servers
  * share the stored accounts, so one that belongs to no chat, the auth runtime, handles all
- * requests. A running OpenCode does not notice a change, so each change replaces all runtimes.
+ * requests. A running OpenCode does not notice a change, so each change replaces all runtimes that
+ * use OpenCode.
  */
 import type { OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { Effect, Schema } from "effect";

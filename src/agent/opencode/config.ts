@@ -67,7 +67,7 @@ export function gatewayEnv(config?: LlmGatewayConfig): Readonly<Record<string, s
  * Returns environment variables for a server that only uses the gateway. OpenCode then works
  * without its list of all providers' models, which would take seconds and 100 MB before the first
  * answer, and a download every hour. Without the list OpenCode fails on the user's own accounts, so
- * it gets none of them.
+ * the server does not get these accounts.
  */
 export async function gatewayOnlyEnv(workDir: string) {
   const list = join(workDir, ".opencode", "no-models.json");
@@ -120,7 +120,8 @@ const ownModels = (policy: ByokFallbackPolicy) => ({
   model: DEFAULT_OPENAI_MODEL,
   small_model: DEFAULT_OPENAI_MODEL,
   enabled_providers: ["openai", "anthropic", ...(policy === "standard" ? ["opencode"] : [])],
-  // OpenCode treats every provider in this list as connected, so it has only connected ones.
+  // OpenCode treats every provider that is named here as connected. So only accounts that the user
+  // has connected are named.
   provider: Object.fromEntries(
     connectedAccounts().map((id) => [id, { options: { headerTimeout: FIRST_WORD_LIMIT_MS } }]),
   ),

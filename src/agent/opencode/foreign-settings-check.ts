@@ -94,7 +94,7 @@ function pluginsNamedIn(text: string): string[] | undefined {
   } catch {
     return undefined;
   }
-  // An entry is a name, a name with options, or a record of both.
+  // A plugin is listed as its name, as `[name, options]`, or as a record with a `package`.
   return entries.map((entry) =>
     String(Array.isArray(entry) ? entry[0] : isObjectRecord(entry) ? entry["package"] : entry),
   );

@@ -1,4 +1,7 @@
-/** Opens, reuses, replaces and closes the harness session of an agent runtime. */
+/**
+ * Opens, reuses, replaces and closes the session of an agent runtime with its harness, the program
+ * that runs the agent (Pi).
+ */
 import { Context, Effect, Exit, Layer, Scope } from "effect";
 import { oneAtATime } from "../../base/one-at-a-time.ts";
 import type { LocalAgentContext } from "../records.ts";

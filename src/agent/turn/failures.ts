@@ -11,7 +11,10 @@ import { lastAssistantPartSettled } from "./messages.ts";
 
 const MAX_REASON_LENGTH = 500;
 
-/** Shown for an error that matches none of `FAILURE_CLASSES`. */
+/**
+ * Shown for an error that matches none of `FAILURE_CLASSES`, and for an answer that breaks off
+ * without an error.
+ */
 export const genericFailureMessage =
   "Something went wrong while processing your request. Please try again.";
 
@@ -24,7 +27,7 @@ export class LocalAgentUserStopError extends Data.TaggedError("LocalAgentUserSto
   override readonly message = "user-stop";
 }
 
-/** Thrown if a turn fails before its answer, after its status has been sent to the cloud. */
+/** Thrown if a turn fails before its answer begins. */
 export class HandleStreamError extends Data.TaggedError("HandleStreamError")<{
   readonly cause: unknown;
 }> {}
@@ -61,7 +64,10 @@ export interface FailureClassification {
 export const chatTooLongMessage =
   "This chat has become too long for the AI model. Send a shorter message to continue. The agent will then see only the latest part of the chat.";
 
-/** The first class that matches an error decides. */
+/**
+ * The first class that matches an error decides. Some classes have a sentence of their own for the
+ * user, but the code of an unclassified error.
+ */
 const FAILURE_CLASSES = [
   {
     code: "unclassified-stream-error",

@@ -81,7 +81,7 @@ async function linkEnabledSkills(skillsTarget: string, enabled: readonly string[
   }
 }
 
-/** Skips a custom skill if a shipped skill has the same name. */
+/** Skips a custom skill whose name is taken in the folder, for example by a shipped skill. */
 async function writeCustomSkills(
   skillsTarget: string,
   skills: readonly CustomSkill[],

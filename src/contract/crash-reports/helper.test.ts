@@ -34,7 +34,7 @@ it("a helper process of a packaged build reports its errors and warnings under i
     SENTRY_ENABLED: "1",
     SENTRY_PROCESS: "utility-dcp-sandbox",
     SENTRY_RELEASE: "1.2.3",
-    SENTRY_NAME: "adas-laptop", // stands for the computer's name
+    SENTRY_NAME: "adas-laptop", // Sentry would report this as the computer's name
   });
   expect(reported).toMatch(/"value":"out of order"/);
   expect(reported).toMatch(/"tags":{"process":"utility-dcp-sandbox"}/);

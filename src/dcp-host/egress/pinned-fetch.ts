@@ -24,7 +24,8 @@ export type PinnedResponse = Omit<DcpHostFetchResponse, "url" | "redirected">;
 /** Follows no redirect. */
 export async function fetchWithPinnedAddresses(request: PinnedRequest): Promise<PinnedResponse> {
   const { url, method, body = null, signal } = request;
-  const { Agent, fetch } = (await import("undici")).default; // undici's only export in a bundle
+  // The bundled `undici` has only a default export.
+  const { Agent, fetch } = (await import("undici")).default;
   const lookup = createPinnedLookup(url.hostname, request.resolvedAddresses);
   const dispatcher = new Agent({ connect: { lookup } });
   try {

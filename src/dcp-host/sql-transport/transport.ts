@@ -48,8 +48,8 @@ export function createDcpLocalSqlTransport(
     const endpoint = checkDcpLocalSqlEndpoint(policy);
     const { validateDcpLocalSqlRequest } = await import("./sql-checks.ts");
     const { engine, sql, parameters } = request;
-    // One check at a time, so that an execution uses at most one isolate, and others get their turn
-    // between its long queries.
+    // Checks one query of an execution at a time. So the execution uses at most one isolate, and
+    // other executions do not have to wait until all of its queries are checked.
     await oneAtATime(checks, options.pluginId, async () => {
       await setImmediate(undefined, { signal: options.signal });
       await validateDcpLocalSqlRequest(engine, sql, parameters, options.askGrammar);
@@ -111,7 +111,8 @@ async function post(
   endpoint: URL,
   content: { headers: Record<string, string>; body: string; signal: AbortSignal },
 ): Promise<unknown> {
-  const { Agent, fetch } = (await import("undici")).default; // undici's only export in a bundle
+  // The bundled `undici` has only a default export.
+  const { Agent, fetch } = (await import("undici")).default;
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 }); // a query may take an hour
   try {
     const response = await fetch(endpoint, {

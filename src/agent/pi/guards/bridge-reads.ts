@@ -49,7 +49,7 @@ export function guardBridgeReads(workspace: GuardedWorkspace): void {
       try {
         return path === undefined ? [] : [readInstructions(path)];
       } catch {
-        return []; // uses only the other file
+        return []; // leaves out a file that cannot or must not be read
       }
     });
 

@@ -92,7 +92,7 @@ function normalise(list: unknown, now: string): AgentTodo[] {
   });
 }
 
-/** The agent changes only the todos that it wrote itself. */
+/** The agent changes only its own todos. Their source is "opencode", even if Pi runs the agent. */
 const isOwn = ({ source }: AgentTodo) => source === "opencode";
 
 function apply(
