@@ -162,7 +162,7 @@ describe("metrics", async () => {
     ).rejects.toThrow("Legacy metric source has no analytical database config: n");
   });
 
-  it("gives concurrent saves increasing times, even after a save in the future", async () => {
+  it("gives concurrent saves rising times, even if the stored time is in the future", async () => {
     const future = Date.UTC(2100, 0, 1);
     const metricId = await db.insert("metrics", {
       tier: "tier_1",

@@ -22,7 +22,7 @@ beforeEach(() => {
   folder = join(setUpTestPluginHost(createScriptedDesktop()).userData, "dcp-permissions");
 });
 
-it("keeps one decision per plugin version, with the time at which the permission was granted", () => {
+it("keeps one decision per permission and plugin version; a repeated grant keeps its time", () => {
   const times = [grant, grant, revoke, grant].map((decide, time) => {
     vi.setSystemTime(time);
     return Date.parse(decide().grantedAt);

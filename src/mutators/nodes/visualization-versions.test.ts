@@ -11,6 +11,6 @@ it.each([
     { title: "t", type: "custom", config: { componentType: "Map", zoom: 2, marks } },
   ],
   [{ vizSpec: { title: "t" } }, { type: "custom", config: { componentType: "Chart", marks } }],
-])("puts new marks into %j", (args, expected) => {
+])("adds the new marks to the stored spec, unless there is a new spec: %j", (args, expected) => {
   expect(buildChartVizSpec({ ...args, marks })).toEqual(expected);
 });
