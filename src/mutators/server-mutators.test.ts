@@ -68,7 +68,7 @@ describe("agents", () => {
     expect((await create({ metadata })).metadata).toEqual({ own: 1 });
   });
 
-  it("refuses a chat with a used id, no user message, or no permission by the server", async () => {
+  it("refuses a chat with a used id or no user message, or if the server forbids it", async () => {
     const id = await db.insert("agents", { user_id: "colleague" });
     await expect(create({ id })).rejects.toThrow(`The id ${id} is already in use`);
     await expect(create({ messages: [message("assistant")] })).rejects.toThrow(
@@ -283,7 +283,7 @@ it.each([
   [{ type: "local", type_config: { source: "dcp" } }, "hidden"],
   [{ type: "snowflake" }, "public"],
   [{ type: "snowflake", visibility_policy: { schema: { excludes: ["raw"] } } }, "hidden"],
-])("sets a dataset of %j to %s and records this once", async (connection, visibility) => {
+])("a dataset of %j inherits access %s, which is logged once", async (connection, visibility) => {
   const database_config_id = await db.insert("analytical_database_configs", connection);
   const datasetId = await db.insert("datasets", {
     dataset_name: "raw.t",
@@ -336,7 +336,7 @@ it("does not change a colleague's recent items and notifications", async () => {
   });
 });
 
-it("closes a task once, only for its assignee or creator, and cannot approve it", async () => {
+it("closes a task once, only for its assignee or creator, and never as approved", async () => {
   const workItemId = await db.insert("work_items", {
     id: "task",
     kind: "metric.proposal_review",
