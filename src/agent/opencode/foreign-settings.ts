@@ -60,7 +60,7 @@ export async function shutOutForeignSettings(root: string, workDir: string) {
   const plugins = join(workDir, ".opencode", "plugin");
   await mkdir(plugins, { recursive: true });
   await writeFile(join(plugins, "own-code-only.ts"), OWN_CODE_ONLY_PLUGIN);
-  // OpenCode's search for settings ends here.
+  // OpenCode searches for settings upwards, as far as the first folder with a `.git`.
   await mkdir(join(workDir, ".git"), { recursive: true });
   const firstOnPath = join(workDir, ".opencode", "in-place-of-git");
   await mkdir(firstOnPath, { recursive: true });
