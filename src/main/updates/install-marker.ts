@@ -57,7 +57,7 @@ export function createInstallMarker(app: App): InstallMarker {
  * process has ended. A process that started after `quitAt` is the old version, started again.
  */
 function isWriterRunning(app: App, { quitAt }: DesktopUpdateInstallMarker): boolean {
-  return (app.runningElsewhereSince() ?? Infinity) <= quitAt;
+  return (app.otherInstanceStartedAt() ?? Infinity) <= quitAt;
 }
 
 /** The running version, and the folder with its files. */

@@ -133,8 +133,8 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
   page.on("navigated", ({ url }) => {
     if (url === interceptedPage) returnWhenSafe();
   });
-  page.on("loadFailed", ({ isMainFrame, isIntercepted }) => {
-    if (!isMainFrame || !isIntercepted) return;
+  page.on("loadFailed", ({ isMainFrame, hasInvalidCertificate }) => {
+    if (!isMainFrame || !hasInvalidCertificate) return;
     if (page.url === interceptedPage) returnWhenSafe();
     else void loadPage(window, interceptedPage, "[nav] failed to tell of an interception:");
   });

@@ -183,15 +183,15 @@ describe("a page in the main window", () => {
   it("reloads a hanging page if the user wants that, but not once it answers again", async () => {
     const { page } = await openWindow();
     await page.navigate(REPORTS);
-    const goOn = page.fallSilent();
+    const goOn = page.becomeUnresponsive();
     expect(desktop.dialogs.shown).toMatchObject([{ message: "Kelto is not responding" }]);
     goOn();
     await settle();
-    page.fallSilent();
+    page.becomeUnresponsive();
     desktop.dialogs.answer(0);
     await settle();
     expect(page.url).toBe(REPORTS);
-    page.fallSilent();
+    page.becomeUnresponsive();
     desktop.dialogs.answer(1);
     await settle();
     expect(page.url).toBe(ENTRY);
@@ -211,8 +211,8 @@ describe("a page in the main window", () => {
 
   it("says that the network intercepts the connection, and tries again with growing pauses", async () => {
     const { page } = await openWindow();
-    const isIntercepted = { code: -202, description: "net::ERR_CERT", isIntercepted: true };
-    for (const url of [ENTRY, REPORTS]) desktop.addresses.set(url, isIntercepted);
+    const refused = { code: -202, description: "net::ERR_CERT", hasInvalidCertificate: true };
+    for (const url of [ENTRY, REPORTS]) desktop.addresses.set(url, refused);
     await page.navigate(REPORTS);
     await settle();
     expect(decodeURIComponent(page.url)).toMatch(/^data:.*This network intercepts/s);

@@ -19,7 +19,7 @@ import { readDesktopFontSizePref } from "./font-size-pref.ts";
 import { buildContextMenuTemplate } from "./menus.ts";
 import { isRestorableLastUrl } from "./navigation-policy.ts";
 import { showSignInQuestion } from "./sign-in-question.ts";
-import { watchSilentPage } from "./silent-page.ts";
+import { askAboutUnresponsivePage } from "./unresponsive-page.ts";
 import { guardNavigation, loadPage } from "./window-navigation.ts";
 import { readWindowState, updateWindowState } from "./window-state.ts";
 
@@ -52,7 +52,7 @@ export function createMainWindow(shell: ShellState): void {
   });
 
   guardNavigation(shell, window);
-  watchSilentPage(desktop.dialogs, window);
+  askAboutUnresponsivePage(desktop.dialogs, window);
   rememberWindow(shell, window);
   relayConsole(shell, window);
   window.page.on("contextMenu", (menu) => {

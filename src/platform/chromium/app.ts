@@ -12,7 +12,7 @@ import { Listeners } from "../listeners.ts";
 import { createQuitOrder, type QuitOrder } from "../quit-order.ts";
 import {
   claimSingleInstance,
-  runningElsewhereSince,
+  otherInstanceStartedAt,
   stopAcceptingLaunches,
 } from "../system/single-instance.ts";
 import { findOwnAppImage } from "../system/updater/appimage-replacement.ts";
@@ -114,7 +114,7 @@ export function createApp(installation: Installation, parts: AppParts): Chromium
       }
       return isHolder;
     },
-    runningElsewhereSince: () => runningElsewhereSince(app.folders.userData),
+    otherInstanceStartedAt: () => otherInstanceStartedAt(app.folders.userData),
     stopAcceptingLaunches,
     whenReady: () => ready.promise,
 

@@ -5,8 +5,8 @@
  */
 import type { FailedDownload } from "../desktop.ts";
 import type { Browser } from "./browser.ts";
-import { callText } from "./call-text.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
+import { scriptText } from "./script-text.ts";
 
 interface ListedFailure extends FailedDownload {
   readonly id: string;
@@ -45,7 +45,7 @@ async function listFailures(all: DevToolsSession): Promise<readonly ListedFailur
     const page = all.attached(sessionId);
     await page.send("Page.navigate", { url: "chrome://downloads" });
     const { result } = await page.send("Runtime.evaluate", {
-      expression: callText(readFailures, LIST_MS),
+      expression: scriptText(readFailures, LIST_MS),
       awaitPromise: true,
       returnByValue: true,
     });

@@ -162,7 +162,7 @@ it("tells why a page could not be loaded", async () => {
     code: -102,
     description: "net::ERR_CONNECTION_REFUSED",
     url,
-    isIntercepted: false,
+    hasInvalidCertificate: false,
   });
 });
 
@@ -183,7 +183,12 @@ it("shows no page of a server with an invalid certificate, nor a way to continue
 
   const failed = next(window.page, "loadFailed");
   await expect(window.page.load(`${url}#part`)).rejects.toThrow("ERR_ABORTED");
-  expect(await failed).toMatchObject({ code: -202, url, isMainFrame: true, isIntercepted: true });
+  expect(await failed).toMatchObject({
+    code: -202,
+    url,
+    isMainFrame: true,
+    hasInvalidCertificate: true,
+  });
   const request = `return fetch("${url}").then(() => "answered", () => "refused")`;
   expect(await runInPage(window, request)).toBe("refused");
   expect([window.page.url, asked]).toEqual([`${test.site}/start`, []]);

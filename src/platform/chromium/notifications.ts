@@ -6,8 +6,8 @@ import type { Desktop } from "../desktop.ts";
 import type { ChromiumWindows } from "./app-window.ts";
 import { bypassServiceWorkers } from "./browser-windows.ts";
 import type { Browser } from "./browser.ts";
-import { callText } from "./call-text.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
+import { scriptText } from "./script-text.ts";
 
 /** The returned function shows nothing while no window is open. */
 export function createNotifications(
@@ -21,7 +21,7 @@ export function createNotifications(
     const opening = hiddenPages.get(all) ?? openHiddenPage(all, pageUrl);
     hiddenPages.set(all, opening);
     try {
-      const expression = callText(showInPage, title, body);
+      const expression = scriptText(showInPage, title, body);
       const page = await opening;
       const { result } = await page.send("Runtime.evaluate", { expression, awaitPromise: true });
       return result.value === true;

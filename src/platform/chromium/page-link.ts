@@ -9,10 +9,10 @@ import type { LinkMessage, LinkMessages, MessageHead } from "../page-channels.ts
 import { makeValuePacker } from "../page-values.ts";
 import { PortRelay } from "../port-relay.ts";
 import type { BrowserWindow } from "./browser-windows.ts";
-import { callText } from "./call-text.ts";
-import { serveLargeValues } from "./large-values.ts";
+import { serveLargeBytes } from "./large-bytes.ts";
 import { startBridgeWorld, type SentBytes } from "./page/bridge-world.ts";
 import { joinWorlds, startPageWorld } from "./page/worlds.ts";
+import { scriptText } from "./script-text.ts";
 
 export interface PageLink extends LinkMessages {
   /** Returns false if the page currently has no document with a bridge. */
@@ -47,7 +47,7 @@ interface Context {
  */
 export const BRIDGE_WORLD = "bridge";
 /**
- * The page fetches larger byte arrays from `large-values.ts`. Smaller ones are part of the message.
+ * The page fetches larger byte arrays from `large-bytes.ts`. Smaller ones are part of the message.
  */
 const LARGE_BYTES = 16 * 1024;
 /** A longer text is sent as bytes. */
@@ -67,7 +67,7 @@ export async function openPageLink(
   const [toPage, toBridge, binding] = [randomUUID(), randomUUID(), randomUUID()];
   const messages = new Listeners<Record<string, LinkMessage>>();
   const ports = new PortRelay((message) => send(["portLetter"], [message]));
-  const largeValues = serveLargeValues();
+  const largeValues = serveLargeBytes();
   let context: Context | undefined;
   let lastPort = 0;
 
@@ -165,9 +165,9 @@ export async function openPageLink(
   };
 
   const names = { toPage, toBridge };
-  const pageWorld = callText(startPageWorld, joinWorlds, names);
+  const pageWorld = scriptText(startPageWorld, joinWorlds, names);
   const settings = { ...names, binding, pageArguments };
-  const bridgeWorld = `${callText(startBridgeWorld, joinWorlds, makeValuePacker, settings)};
+  const bridgeWorld = `${scriptText(startBridgeWorld, joinWorlds, makeValuePacker, settings)};
 (() => { ${bridgeScript}\n})();`;
   const inTopFrame = (source: string) => `if (window === window.top) { ${source} }`;
   await Promise.all([

@@ -10,7 +10,7 @@ import type { Navigation } from "./navigation.ts";
 import { netErrorNumber } from "./net-errors.ts";
 import { watchConsole } from "./page-console.ts";
 import { openPageLink, type BridgeSettings, type PageLink } from "./page-link.ts";
-import { endPageProcesses, watchSilence } from "./silent-pages.ts";
+import { endPageProcesses, watchUnresponsivePage } from "./unresponsive-pages.ts";
 import type { ChromiumWebSession } from "./web-session.ts";
 import { openDeveloperTools } from "./window-place.ts";
 
@@ -89,7 +89,7 @@ export function createPage(
     });
     forgetEmptyPage(window);
     watchFailures(window, (failure) => events.emit("loadFailed", failure));
-    watchSilence(window, (isOver) => events.emit("silent", { isOver }));
+    watchUnresponsivePage(window, (isOver) => events.emit("unresponsive", { isOver }));
     webSession.watchRequests(window);
     window.onCrash((reason, exitCode) => {
       if (hasFocus) focusNextDocument(devTools);
@@ -263,9 +263,9 @@ function watchFailures(
     loading.delete(requestId);
     if (!failed) return;
     const { certificateError, ...document } = failed;
-    const isIntercepted = certificateError !== undefined;
+    const hasInvalidCertificate = certificateError !== undefined;
     // For a refused certificate, `errorText` says only "aborted".
-    const description = isIntercepted ? `net::${certificateError}` : errorText;
-    report({ ...document, code: netErrorNumber(description), description, isIntercepted });
+    const description = hasInvalidCertificate ? `net::${certificateError}` : errorText;
+    report({ ...document, code: netErrorNumber(description), description, hasInvalidCertificate });
   });
 }

@@ -4,7 +4,7 @@ import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
-import { runningElsewhereSince } from "./single-instance.ts";
+import { otherInstanceStartedAt } from "./single-instance.ts";
 
 let folder: string;
 let program: string;
@@ -117,11 +117,11 @@ describe("claimSingleInstance", () => {
   });
 
   it("tells whether the application runs, without notifying the application", async () => {
-    expect(runningElsewhereSince(folder)).toBeUndefined();
+    expect(otherInstanceStartedAt(folder)).toBeUndefined();
     const before = Date.now();
     const first = launch(0);
     expect(await first.isHolder).toBe(true);
-    expect(runningElsewhereSince(folder)).toBeGreaterThanOrEqual(before);
+    expect(otherInstanceStartedAt(folder)).toBeGreaterThanOrEqual(before);
     expect(first.heard).toEqual([true]);
   });
 });

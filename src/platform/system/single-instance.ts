@@ -66,7 +66,7 @@ export function stopAcceptingLaunches(): void {
  * Returns the time at which another process became the application, or undefined if none has. That
  * process is not notified, and this one does not become the application.
  */
-export function runningElsewhereSince(folder: string): number | undefined {
+export function otherInstanceStartedAt(folder: string): number | undefined {
   const free = openLock(lockFile(folder), 0);
   free?.close();
   return free === undefined ? statSync(lockFile(folder)).mtimeMs : undefined;

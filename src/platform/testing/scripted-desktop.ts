@@ -229,7 +229,7 @@ function createScriptedApp(
     folders,
     scriptRuntime: { executable: process.execPath, env: {} },
     claimSingleInstance: () => isOnlyInstance,
-    runningElsewhereSince: () => (isOnlyInstance ? undefined : createdAt),
+    otherInstanceStartedAt: () => (isOnlyInstance ? undefined : createdAt),
     stopAcceptingLaunches() {},
     whenReady: () => (isOnlyInstance ? Promise.resolve() : new Promise(() => {})),
     quit,

@@ -11,7 +11,11 @@ import { makeValuePacker } from "../page-values.ts";
 export type AddressBehaviour =
   | { readonly redirectTo: string }
   | { readonly contentType: string }
-  | { readonly code: number; readonly description: string; readonly isIntercepted?: boolean };
+  | {
+      readonly code: number;
+      readonly description: string;
+      readonly hasInvalidCertificate?: boolean;
+    };
 
 export interface ScriptedPage extends Page {
   /** The `pageBridge` of the application's bridge script in this page. */
@@ -42,7 +46,7 @@ export interface ScriptedPage extends Page {
   /**
    * Stops responding, as in an endless loop. Returns a function that makes the page respond again.
    */
-  fallSilent(): () => void;
+  becomeUnresponsive(): () => void;
 }
 export interface ReceivedMessage extends PageMessage {
   readonly channel: string;
@@ -85,7 +89,12 @@ export function createScriptedPage(options: ScriptedPageOptions): {
     ports.clear();
   };
   const fail = (failed: Extract<AddressBehaviour, { code: number }>, address: string): never => {
-    events.emit("loadFailed", { isMainFrame: true, isIntercepted: false, ...failed, url: address });
+    events.emit("loadFailed", {
+      isMainFrame: true,
+      hasInvalidCertificate: false,
+      ...failed,
+      url: address,
+    });
     throw new Error(`${failed.description}: ${address}`);
   };
   const load = async (address: string): Promise<void> => {
@@ -186,9 +195,9 @@ export function createScriptedPage(options: ScriptedPageOptions): {
       leaveDocument();
       events.emit("processGone", { reason, exitCode });
     },
-    fallSilent() {
+    becomeUnresponsive() {
       const silence = new AbortController();
-      events.emit("silent", { isOver: silence.signal });
+      events.emit("unresponsive", { isOver: silence.signal });
       return () => silence.abort();
     },
   };

@@ -18,7 +18,7 @@ const CHECKS_BETWEEN_REPORTS = 12;
  * Reports a page that does not respond, again each minute. `isOver` is aborted when the page
  * responds or closes, and before the next report.
  */
-export function watchSilence(
+export function watchUnresponsivePage(
   { devTools, targetId, closed }: BrowserWindow,
   report: (isOver: AbortSignal) => void,
 ): void {

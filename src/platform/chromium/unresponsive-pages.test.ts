@@ -2,7 +2,7 @@ import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { BrowserWindow } from "./browser-windows.ts";
 import { openDevToolsPipe } from "./devtools-pipe.ts";
-import { watchSilence } from "./silent-pages.ts";
+import { watchUnresponsivePage } from "./unresponsive-pages.ts";
 
 /** Parameters of the browser's events about the request of a document. */
 const DOCUMENT = { requestId: "r", type: "Document", frameId: "top" };
@@ -30,7 +30,7 @@ function watch() {
   });
   const devTools = openDevToolsPipe(toBrowser, fromBrowser);
   const window = { devTools, targetId: "top", closed: closed.promise };
-  watchSilence(window as BrowserWindow, (isOver) => reports.push(isOver));
+  watchUnresponsivePage(window as BrowserWindow, (isOver) => reports.push(isOver));
   return {
     reports,
     close: closed.resolve,

@@ -10,8 +10,8 @@ const QUESTION = {
   cancel: 0,
 };
 
-export function watchSilentPage(dialogs: Dialogs, window: AppWindow): void {
-  window.page.on("silent", async ({ isOver }) => {
+export function askAboutUnresponsivePage(dialogs: Dialogs, window: AppWindow): void {
+  window.page.on("unresponsive", async ({ isOver }) => {
     console.warn("[renderer] the page does not answer");
     const question = { over: window, ...QUESTION, isOver };
     const answer = await dialogs.ask(question).catch(() => QUESTION.cancel); // the window has gone

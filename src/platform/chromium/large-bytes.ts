@@ -17,7 +17,7 @@ export interface LargeValues {
   close(): void;
 }
 
-export function serveLargeValues(): LargeValues {
+export function serveLargeBytes(): LargeValues {
   const offered = new Map<string, Uint8Array>();
   const server = createServer((request, response) => {
     const path = request.url ?? "";
