@@ -291,7 +291,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     const notice = `#!/bin/sh\necho "$@" >> '${home}/opened'\n`;
     writeFileSync(join(home, "bin/zenity"), notice, { mode: 0o755 });
     expect(await launch([], { KELTO_BROWSER: "/nowhere" }).exited).toBe(1);
-    await expect.poll(() => opened().join()).toMatch(/could not start.*Install Google Chrome/);
+    await expect.poll(() => opened().join()).toMatch(/could not start.*KELTO_BROWSER names/);
     expect(mainLog()).toContain("[desktop-bootstrap] Main process failed during startup");
   });
 });
