@@ -8,6 +8,7 @@ import type { DuckDBConnection } from "@duckdb/node-api";
 import { Data, Effect, Schedule } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";
 import { oneAtATime } from "../../base/one-at-a-time.ts";
+import { agentApplication } from "../application.ts";
 
 export class KeltoCliConfigError extends Data.TaggedError("KeltoCliConfigError")<{
   readonly message: string;
@@ -127,7 +128,8 @@ async function openInstance(path: string) {
   const settings = {
     // Otherwise a statement could make DuckDB download and run extensions.
     autoinstall_known_extensions: "false",
-    temp_directory: `${path}.tmp`,
+    // Beside the database, a command could put a symlink where DuckDB writes next.
+    temp_directory: join(agentApplication().userData, "duckdb-temporary"),
     // Writes each table directly into the file. Otherwise DuckDB would later open a write-ahead
     // log, and follow a symlink that a command had created in the log's place.
     checkpoint_threshold: "0B",
