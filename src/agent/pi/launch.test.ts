@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, symlinkSync } from "node:fs";
 import { createRequire } from "node:module";
 import { basename, join } from "node:path";
 import { Effect } from "effect";
@@ -107,6 +107,11 @@ it("writes a gate that applies the file rules to Claude's built-in tools", async
         : { behavior: "allow", updatedInput: answer },
     );
   }
+
+  // As a command of a chat that works in the folder above can do.
+  renameSync(cwd, `${cwd}-moved`);
+  symlinkSync(home, cwd);
+  expect(await gate("Read", { file_path: "x" })).toMatchObject({ behavior: "deny" });
 });
 
 it("lets each Pi load its own guards during concurrent starts, and reports a Pi that cannot start", async () => {

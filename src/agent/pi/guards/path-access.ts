@@ -8,6 +8,7 @@ import type { PermissionRule } from "../../work-dir/permission-rules.ts";
 import { isReadOnlyPlace } from "./read-only-places.ts";
 
 export interface GuardedWorkspace {
+  /** The real path that the folder had when Pi started. */
   readonly cwd: string;
   readonly rules: readonly PermissionRule[];
   readonly readOnly: readonly string[];
@@ -59,9 +60,8 @@ export function decideExternalDirectoryAccess(
   target: string,
 ): "allow" | "deny" {
   const path = realPath(target);
-  const base = realPath(cwd);
   if (path === undefined) return "deny";
-  if (base !== undefined && isInsideOrSameDirectory(path, base)) return "allow";
+  if (isInsideOrSameDirectory(path, cwd)) return "allow";
   const rule = rules.findLast(
     ({ permission, pattern }) => permission === "external_directory" && matches(pattern, path),
   );

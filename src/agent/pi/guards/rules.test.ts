@@ -100,7 +100,7 @@ it("protects files that do not exist yet by their real path, even in a symlinked
   for (const name of [".tmp/libraries", ".claude/settings.json"])
     expect(places).toContain(join(root, "private/var", name));
   const workspace = {
-    cwd: folder,
+    cwd: join(root, "private/var"),
     rules: [],
     readOnly: places,
     workDirs: { all: "/t", own: folder },
