@@ -47,7 +47,9 @@ const MAX_ATTEMPTS = 10;
 /** The file access that Pi's file tools use. */
 export const linkFreeOperations = {
   access: (path: string) => access(path),
-  readFile: (path: string) => inFolderOf(path, (file) => readFile(file, { flag: READ_FILE })),
+  // Waits for what a named pipe brings, as any tool of an agent does.
+  readFile: (path: string) =>
+    inFolderOf(path, (file) => readFile(file, { flag: O_RDONLY | NO_LINK })),
   writeFile: (path: string, content: string) =>
     inFolderOf(path, (file) =>
       writeFile(file, content, { flag: O_WRONLY | O_CREAT | O_TRUNC | NO_LINK }),
