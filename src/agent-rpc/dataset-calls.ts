@@ -47,7 +47,7 @@ export async function getDatasetSourceContexts(
   );
 }
 
-/** Returns the ids of those datasets that the caller may read. */
+/** Returns the ids of the given datasets that the caller may read. */
 export async function getWarehouseDatasetTagAccess(
   credentials: AgentRpcCredentials,
   datasetIds: readonly string[],

@@ -208,6 +208,7 @@ describe("invalid replies", () => {
   const failed = (cause: object) =>
     JSON.stringify([{ _tag: "Exit", requestId: "ID", exit: { _tag: "Failure", cause } }]);
 
+  // The last column is the `_tag` of the error, which a defect does not have.
   it.each([
     ["no JSON", "<html>", "RpcClientError"],
     ["nothing", "", "RpcClientError"],

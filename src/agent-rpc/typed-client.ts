@@ -132,7 +132,7 @@ export function agentRpcAuthHeaders(credentials: AgentRpcCredentials): HeaderPai
   ];
 }
 
-/** The same for all calls of this process. */
+/** An id that all calls of this process send. */
 let invocationId: string | undefined;
 
 export function agentRpcBasicAuthHeaders(credentials: AgentRpcCredentials): HeaderPairs {

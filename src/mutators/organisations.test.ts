@@ -309,6 +309,9 @@ const CALLS: readonly Call[] = [
   workItems.approveAgentEmailSendRequest({ workItemId }),
   workItems.rejectAgentEmailSendRequest({ workItemId }),
 ];
+/**
+ * Mutators that change no rows here. Calls are rolled back, so there are no favorites to change.
+ */
 const WRITE_NOTHING = /^triggerRules|^workItems\.(approve|reject)|^favorites\.(remove|reorder)/;
 
 const eligible = { status: "allowed" };
@@ -318,7 +321,10 @@ const ctx: MutatorContext = {
   runtimeEligibility: { agentCreate: { [newAgentId]: eligible, [theirs(newAgentId)]: eligible } },
 };
 
-/** Queries on all tables: for the rows that a transaction has written, and for counts of rows. */
+/**
+ * Two SQL queries on all tables: the first returns the rows that the current transaction has
+ * written, the second counts all rows.
+ */
 let rowsWritten: string;
 let rowCounts: string;
 beforeAll(async () => {
@@ -423,8 +429,8 @@ describe("mutators with an id of another organisation", () => {
           expect(outcome?.theirs ?? before.theirs).toBe(before.theirs);
           for (const { table, row } of outcome?.written ?? []) {
             expect({ table, ...row }).toMatchObject({ table, organization_id: "mine" });
-            // A report's content may contain foreign ids, as long as they are not pinned. The row's
-            // own id may look foreign: in a text column, an id without dashes is a new id.
+            // Leaves out two places where a foreign id is allowed: a report's content, and the
+            // row's own id. In a text column, a foreign id without dashes is simply a new id.
             const links = {
               ...row,
               ...(table === "report_versions" && { content: null }),

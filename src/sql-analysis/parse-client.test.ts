@@ -106,8 +106,8 @@ it("decodes the older form of trees, and ignores entries whose parent does not e
     { c: "Count", i: 0, k: "expressions", a: true },
     { v: true, i: 3, k: "distinct" },
     { c: "Star", i: 3, k: "this_" },
-    { c: "ArrayAgg", i: 4, k: "this" },
-    { c: "ArrayAgg", i: 99, k: "this" },
+    { c: "ArrayAgg", i: 4, k: "this" }, // entry 4 is a plain value
+    { c: "ArrayAgg", i: 99, k: "this" }, // there is no entry 99
   ];
   const { run } = await clientOf((response) => response.end(JSON.stringify([entries])));
   expect((await run(validateSql("select 1", shop, "redshift"))).errors).toEqual([

@@ -178,8 +178,8 @@ export const sameName = (one: string | undefined, other: string | undefined) =>
   one !== undefined && other !== undefined && one.toLowerCase() === other.toLowerCase();
 
 /**
- * Returns a fingerprint that replaces the usual one, or undefined to use the usual one. `of`
- * returns the fingerprint of a node below `node`.
+ * Gives some nodes other fingerprints than the usual ones, and returns undefined for all other
+ * nodes. `of` returns the fingerprint of a node below `node`.
  */
 type OwnFingerprint = (node: SqlAstNode, of: (below: MaybeNode) => string) => string | undefined;
 

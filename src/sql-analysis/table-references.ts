@@ -19,7 +19,7 @@ import {
 } from "./syntax-tree.ts";
 
 const MAX_SQL_LENGTH = 256_000;
-/** This limit and the next are those of the cloud's request for table metadata. */
+/** The cloud's request for table metadata has this limit and the next one. */
 const MAX_REFERENCES = 100;
 const MAX_REFERENCE_LENGTH = 500;
 const MAX_VISITED_VALUES = 100_000;

@@ -18,7 +18,7 @@ describe("maskSqlLexically", () => {
     ["any", "/* a /* b */ c */ /*/ d */", ["/* a /* b */", "/*/ d */"]],
     ["any", "/*/", "!"],
     ["any", "$$a$$ `b` [c] # d // e", []],
-    ["toString", "`a` 'b'", ["'b'"]],
+    ["toString", "`a` 'b'", ["'b'"]], // a dialect that is named like a member of every object
     ["local", "$$a$$ E'\\'", ["'\\'"]],
 
     ["postgres", "$fn$ ';$$ $fn$ $$ ; $$", ["$fn$ ';$$ $fn$", "$$ ; $$"]],

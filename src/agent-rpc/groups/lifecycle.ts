@@ -79,7 +79,7 @@ const startedWorkflow = Schema.Struct({
   alreadyRunning: Schema.Boolean,
 });
 
-/** A script that declares no effects is allowed none. */
+/** A script may use only the effects that it declares, and none by default. */
 const scriptEffects = Schema.optionalWith(AutomationScriptEffects, {
   default: () => ({ sources: [], api: [], mcp: [], state: [] }),
 });

@@ -121,6 +121,7 @@ const CanonicalSource = Schema.Struct({
   ),
 );
 
+/** A stored source, with or without a reference. */
 const EitherForm: Schema.Schema<typeof CanonicalSource.Encoded> = Schema.Any;
 
 export const ExplorationSource = Schema.transform(EitherForm, CanonicalSource, {

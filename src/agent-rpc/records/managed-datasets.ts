@@ -42,7 +42,7 @@ export const ManagedDatasetUnavailableReason = Schema.Literal(
 );
 export type ManagedDatasetUnavailableReason = typeof ManagedDatasetUnavailableReason.Type;
 
-/** How fresh a snapshot was when the service checked it. It may be stale by now. */
+/** How fresh a snapshot was when the cloud checked it. It may be stale by now. */
 export const ManagedDatasetFreshness = Schema.Struct({
   status: Schema.Literal("fresh", "refreshing", "deferred", "failed", "unavailable"),
   /** When the source was last checked. */

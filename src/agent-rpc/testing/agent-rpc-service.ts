@@ -42,7 +42,8 @@ export async function startAgentRpcService(answers: AgentRpcAnswers) {
  * RPC.
  */
 export async function makeAgentRpcRoute(answers: AgentRpcAnswers) {
-  // The types of all operations together would take up a third of the compile time.
+  // Hides the types of the operations, because checking them all would take up a third of the
+  // compile time.
   const group = AgentRpcGroup as unknown as RpcGroup.RpcGroup<Rpc.Rpc<string>>;
   const handlers = Object.fromEntries(
     Array.from(AgentRpcGroup.requests.keys(), (operation) => [

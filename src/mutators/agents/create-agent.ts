@@ -58,7 +58,8 @@ export const CreateAgentArgs = Schema.Struct({
   timestamp,
   isCodeIndexer: optionalBoolean,
   agentType: optionalOneOf("cli-agent", "local-agent", "code-indexer"),
-  // The following fields only help the server to decide. They are not stored.
+  // The following fields are not stored. The server reads them to decide which runtime runs the
+  // chat.
   analyticalDatabaseId: optionalText,
   reportId: optionalText,
   modelOverride: optionalText,

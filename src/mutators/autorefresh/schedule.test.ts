@@ -30,6 +30,7 @@ it.each<[Change, object]>([
       nextDueAt: 3_600_005,
     },
   ],
+  // `scheduleConfig` takes precedence over `intervalSeconds`.
   [
     { intervalSeconds: 1, scheduleConfig: { type: "utc_daily" } },
     { intervalSeconds: 86_400, nextDueAt: 86_400_005 },

@@ -1,4 +1,7 @@
-/** Computes when a subscription is next due, after a change of its trigger mode or schedule. */
+/**
+ * Computes when a subscription to automatic refreshes is next due, after a change of its trigger
+ * mode or schedule.
+ */
 import { Schema } from "effect";
 import {
   type ScheduleConfig,
@@ -77,8 +80,8 @@ function normalizedSchedule({
 }
 
 /**
- * Returns undefined if the due time does not change. A subscription whose interval gets shorter is
- * due at once.
+ * Returns undefined if the due time does not change. If the interval gets shorter, the subscription
+ * is due at once, and not at the end of the old interval.
  */
 function nextDueAtForUpdate(
   stored: StoredSchedule,

@@ -1,6 +1,6 @@
 /**
  * The seven element writes on the tables of `app-runtime-schema.ts`. They check neither permissions
- * nor the document. Decoding the arguments drops undeclared fields of a comment's `target`.
+ * nor the document.
  */
 import {
   type ReadonlyJSONObject,

@@ -81,7 +81,7 @@ export const artifactElementMutators = {
 };
 export type ArtifactElementMutators = typeof artifactElementMutators;
 
-/** The element mutators that the server's registry is built with. */
+/** The element mutators from which the server's registry is built: by default the seven above. */
 export class ZeroArtifactElementMutators extends Context.Reference<ZeroArtifactElementMutators>()(
   "zero-mutators/ZeroArtifactElementMutators",
   { defaultValue: (): ArtifactElementMutators => artifactElementMutators },

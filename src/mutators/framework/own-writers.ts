@@ -49,8 +49,8 @@ export function ownWriters(tx: ServerTx, orgId: string): ServerTx["mutate"] {
 
 /**
  * Fails if the last insert did not create the row, because an insert silently skips an id that is
- * in use. Call this right after the insert, outside any savepoint, if the mutator goes on to use
- * the new row.
+ * in use. Call this right after the insert if the mutator goes on to use the new row. Does not work
+ * inside a savepoint, where new rows have another transaction id.
  */
 export async function requireCreated(
   tx: MutatorTx,

@@ -33,7 +33,8 @@ export async function findById<Row>(
 
 /**
  * Returns the rows of a statement that takes the organisation as `$1` and a list of UUIDs as `$2`.
- * Some ids in specs and content are no UUIDs. They would fail the statement, so they are left out.
+ * Leaves out ids that are no UUIDs, which some specs and contents have: they would make the
+ * statement fail.
  */
 export async function queryByIds<Row>(
   tx: ServerTx,

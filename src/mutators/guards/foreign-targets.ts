@@ -68,7 +68,10 @@ export function specTargets(...specs: readonly NodeSpec[]): LinkTargets {
   };
 }
 
-/** Item types without an entry have no synced table, except reports, which have their own guard. */
+/**
+ * The tables of linked items, by item type. Other items have no synced table. Reports are missing
+ * too, because they have a guard of their own.
+ */
 const ITEM_TABLES: Readonly<Record<string, TargetTable>> = {
   agent: "agents",
   artifact: "artifacts",

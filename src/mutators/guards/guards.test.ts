@@ -9,6 +9,7 @@ const { reports, projects, agents, admin, agentPresets, autorefresh } = server;
 
 const created_by = ME.userId;
 const archived_at = new Date(timestamp);
+/** An administrator who may not change data. */
 const READER = { ...ADMIN, permissions: ["org:admin:manage"] };
 const report = (columns = {}) => db.insert("reports", { created_by, ...columns });
 const project = (columns = {}) => db.insert("projects", { created_by, ...columns });
@@ -362,6 +363,7 @@ describe("refusals", async () => {
     [
       PRIVATE,
       ME,
+      // another notation of the node's id, which PostgreSQL accepts too
       `{${privateNode.replaceAll("-", "")}}`,
       (nodeId) =>
         server.flows.deleteNodeCascade({

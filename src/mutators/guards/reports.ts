@@ -38,8 +38,9 @@ export interface GuardedReport extends ReportSharing {
   readonly currentVersionLockfile: unknown;
   readonly currentVersionCreatedBy: string | null;
   /**
-   * The colleague's draft on which the current draft is based, found by its version number. Null if
-   * several versions have this number, which happens after an older version was restored.
+   * The colleague's draft from which the user's own draft was started: the version with the
+   * previous number. Null if there is no such draft, or if several versions have that number, which
+   * happens after an older version was restored.
    */
   readonly colleaguesDraftId: string | null;
 }

@@ -1,7 +1,7 @@
 /**
  * Mutators that mark notifications as seen or unseen. A client has only some of the rows, and
- * changes at most one. The server changes all rows with one statement. Its condition on the status
- * makes a repeated call change nothing.
+ * changes at most one. The server changes all rows with one statement, which skips those that
+ * already have the new status. So a repeated call changes nothing.
  */
 import { Schema } from "effect";
 import type { MutatorContext, ServerTx } from "../../shared/mutator-environment.ts";
@@ -56,7 +56,7 @@ export const notifications = {
   }),
 };
 
-/** The parameters of `change` begin with `$3`. */
+/** The SQL in `change` refers to the values in `params` as `$3`, `$4` and so on. */
 async function updateOwn(
   tx: ServerTx,
   ctx: MutatorContext,

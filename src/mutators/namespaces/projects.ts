@@ -75,8 +75,8 @@ export const projects = {
       projectId: text,
       shareScope: Schema.Literal("private", "organization"),
       /**
-       * The ids of the member rows that the client knows. The server removes all stored ones
-       * instead.
+       * The ids of the member rows that the client has. Only a client deletes exactly these rows:
+       * the server deletes all stored members of the project.
        */
       previousMemberIds: texts,
       members: Schema.Array(Schema.Struct({ id: text, memberUserId: text })),

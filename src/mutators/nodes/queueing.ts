@@ -63,7 +63,7 @@ export async function insertFlowWithQueryNode(
 export const ExecuteNodeArgs = Schema.Struct({
   ...runFields,
   parameterValues: Schema.optional(anyValues),
-  /** Together with the next three fields: runs the node with this SQL, in a new version. */
+  /** If this field and the next three are set, the node runs with this SQL, as a new version. */
   sql: optionalText,
   newVersionId: optionalText,
   currentSpec: Schema.optional(anyValue),

@@ -6,8 +6,11 @@ const table = { role: "data", nodeId: "t", selector: { type: "latest_published" 
 const aliased = { role: "data", nodeId: "p", alias: "day" };
 
 it.each([
+  // the SQL is the same as before
   { ...edit, sql: "q", currentSpec: { kind: "local_query", code: "q" } },
+  // the node has no SQL
   { ...edit, sql: "q", currentSpec: { kind: "parameter" } },
+  // the arguments are incomplete
   { ...edit, sql: "q", currentSpec: undefined },
   { ...edit, sql: "q", currentSpec: { kind: "local_query" }, versionOrdinal: undefined },
 ])("makes no new version for %j", (args) => {

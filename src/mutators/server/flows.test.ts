@@ -42,6 +42,7 @@ describe("executeNode", () => {
     const claims = [
       {},
       { currentSpec: localQuery("select 9") },
+      // not an edit, because the SQL is that of `currentSpec`
       {
         currentSpec: localQuery("same"),
         sql: "same",

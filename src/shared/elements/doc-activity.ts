@@ -1,4 +1,7 @@
-/** Records the unprocessed edits of an element document: when, by whom, and whether by an AI. */
+/**
+ * Records the edits of an element document that the product has not processed yet: when, by whom,
+ * and whether by an AI.
+ */
 
 /** Returns a PostgreSQL statement and its parameters. */
 export function artifactElementDocActivityUpsert(edit: {

@@ -2,8 +2,10 @@
  * The configuration of a metric, version `v2`: which columns of its source it reads, how it
  * aggregates, splits and filters them, and how it is shown. A wrong configuration is reported with
  * all of its broken rules at once: zod runs the rules of a record even when a field is invalid,
- * unless the field has a wrong type. Two things would break this: plain unions, whose errors always
- * stop the record's rules, and `omit` on a schema that already has rules, which throws.
+ * unless the field has a wrong type.
+ *
+ * Do not use plain unions here, because their errors always stop the rules of the record. Do not
+ * call `omit` on a schema that already has rules, because it throws.
  */
 import { z } from "zod";
 import {

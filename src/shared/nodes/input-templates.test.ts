@@ -6,6 +6,7 @@ import {
   templatedSourceInput,
 } from "./input-templates.ts";
 
+// `$&` must be inserted as it is, although it has a meaning for `String.replace`.
 const values = { limit: 50, ids: [1, 2], region: "EU $&", nothing: null };
 
 describe("fillInputTemplates", () => {

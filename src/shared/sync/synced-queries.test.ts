@@ -255,6 +255,7 @@ describe("the report feed", () => {
       reports: [
         { id: "draft", title: "100% sales", createdBy: "me", status: "draft" },
         { id: "archived", title: "Old", createdBy: "me", status: "archived" },
+        // left out, because nobody has given it a title
         { id: "untitled", title: "Untitled Dashboard", createdBy: "me", status: "draft" },
         { id: "published", title: "1000 SALES", ...published },
         { id: "your draft", title: "Sales", createdBy: "you", status: "draft" },

@@ -1,4 +1,7 @@
-/** Works out which columns of a table are visible through a CTE or derived table that reads it. */
+/**
+ * Works out which columns of a table are visible through a CTE or derived table that reads it.
+ * Through `SELECT id, city AS place FROM customers`, these are the columns `id` and `place`.
+ */
 import { children, type SqlAstNode } from "../syntax-tree.ts";
 import {
   dimensionsOf,

@@ -88,7 +88,10 @@ export function projectionNameOf(item: SqlAstNode): NamedProjection | undefined 
   return outputName !== undefined && value ? { outputName, value } : undefined;
 }
 
-/** The column of `alias` that the expression shows, if it uses no other and computes nothing. */
+/**
+ * The column of `alias` that the expression shows. Undefined if the expression uses other columns
+ * too, or computes anything.
+ */
 export function transparentColumnOf(value: SqlAstNode, alias: string): string | undefined {
   const nodes = allNodesOf(value);
   const columns = nodes.flatMap((node) => columnReferenceOf(node) ?? []);

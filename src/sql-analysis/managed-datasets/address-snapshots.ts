@@ -14,7 +14,10 @@ import {
 
 const WAIT_FOR_FRESHNESS_MS = 1_000;
 
-/** Returns a snapshot for each dataset that the cloud finds, and fails if any of them fails. */
+/**
+ * Returns the current snapshot of each dataset that the cloud finds. Fails if one of the snapshots
+ * is too large.
+ */
 export const resolveManagedAddressSnapshots = Effect.fn("managedDataset.resolveAddressSnapshots")(
   function* (config: AgentRpcCredentials, lookups: readonly ManagedDatasetLookup[]) {
     if (lookups.length === 0) return [];

@@ -70,8 +70,10 @@ it.each<[string, Partial<ManagedDatasetQueryRequest>, string[]]>([
   ["select 1 from deals", { localTables: ["DEALS"] }, []],
   ["with deals as (select 1 from deals) select 1 from deals, other.deals", {}, [deals]],
   ["with recursive deals as (select 1 from deals) select 1 from deals", {}, []],
+  // In SQL that cannot be parsed, `deals` may be any word.
   ["select (from deals", {}, []],
   ['select 1 from "The ""A"" list"', {}, [quoted]],
+  // Without the list of datasets from the cloud, only ids are recognised.
   [`select 1 from deals, "dataset:${leads}"`, { config: withoutCloud }, [leads]],
 ])("finds only the datasets that are neither local tables nor CTEs: %s", async (sql, more, ids) => {
   expect((await resolve(sql, more)).map(({ datasetId }) => datasetId)).toEqual(ids);
@@ -104,6 +106,7 @@ it("fails without the parser if the SQL has an id or address, but not if it only
         clearCache: () => Effect.void,
       }),
     );
+  // "leads" may be a part of the address `crm.leads`.
   for (const name of [`"dataset:${deals}"`, "crm.leads", "leads"]) {
     await expect(run(withoutParser(`from ${name}`))).rejects.toThrow("No datasets were loaded.");
   }

@@ -185,8 +185,9 @@ function givenNameOf(item: MaybeNode): string | undefined {
 }
 
 /**
- * The name that PostgreSQL gives to an expression without alias, which is that of its function or
- * keyword. Undefined if the tree does not show which of several function names the query uses.
+ * The name that PostgreSQL gives to an expression without an alias: that of its function or
+ * keyword. Undefined if the function has several names, and the tree does not show which one the
+ * query uses.
  */
 function postgresNameOf(item: MaybeNode): string | undefined {
   if (item === undefined) return undefined;

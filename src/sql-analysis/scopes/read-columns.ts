@@ -67,6 +67,7 @@ const CALL_WITHOUT_PARENTHESES =
 const DATE_PART =
   /^((iso)?(year|week)|quarter|month|day(ofweek|ofyear)?|weekday|hour|minute|(milli|micro|nano)?second|epoch|yy(yy)?|qq|mm|wk|dd|dw|hh|mi|ss)s?$/i;
 
+/** The second argument of NORMALIZE. */
 const NORMAL_FORM = /^NFK?[CD]$/i;
 
 /** Whether the parser took a keyword for a column, as it does in calls to unknown functions. */

@@ -56,7 +56,10 @@ export const aggregateFunctionNameSet = upperCaseSetOf(({ functions }) =>
   functions.filter(isAggregateFunctionDoc).map(({ name }) => name),
 );
 
-/** Returns a function that computes a set of upper-case words, only once for each reference. */
+/**
+ * Returns a function that turns a dialect's words into an upper-case set. It computes the set only
+ * once for each dialect.
+ */
 function upperCaseSetOf(words: (reference: SqlDialectReference) => readonly string[]) {
   const sets = new WeakMap<SqlDialectReference, ReadonlySet<string>>();
   return (reference: SqlDialectReference): ReadonlySet<string> => {

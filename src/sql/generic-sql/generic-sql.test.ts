@@ -34,6 +34,7 @@ describe("the validation of SQL", () => {
     expect(dialect.parse(sql).statements()).toHaveLength(statements);
   });
 
+  // Most of these are valid in some dialects, but our small grammar does not cover them.
   it.each([
     "select count(*) from t",
     "select a from t cross join u",

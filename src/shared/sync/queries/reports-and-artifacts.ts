@@ -105,6 +105,7 @@ export const reports = {
         .where(({ and, cmp, or }) =>
           and(
             cmp("status", "!=", "archived"),
+            // the title of reports that nobody has named
             cmp("title", "!=", "Untitled Dashboard"),
             or(
               cmp("createdBy", ctx.userId),

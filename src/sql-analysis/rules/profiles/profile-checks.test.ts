@@ -46,17 +46,25 @@ select 1 from b where m in ('card', 'crypto') and -1 = tier
                                                        ^^^^ warning: ´-1 = tier´ never matches.…`));
 
 it.each([
+  // the outer join can fill `state` and `live` with NULL
   ["select 1 from orders o left join payments p using (id) where p.state is null and p.live"],
+  // an OR, an ordering and a function call: only simple conditions are checked
   ["select 1 from payments where (state = 'x' or id = 1) and state > 'a' and upper(state) = 'X'"],
+  // a padded CHAR column, a list with another column, and a `!=`, which does no harm
   ["select 1 from payments where code = 'ab  ' and method in ('x', state) and method != 'x'"],
+  // in HAVING, `state` may be the alias
   ["select upper(state) as state from payments group by 1 having state = 'x'"],
+  // the subtotals have NULL in `state`
   ["select state from payments group by rollup (state) having state is null"],
+  // the other SELECT may return other values
   [
     "select 1 from (select state from payments union select status from orders) t where state = 'x'",
   ],
+  // the CTE swaps the names of the two columns
   [
     "with t(method, state) as (select state, method from payments) select 1 from t where state = 'card'",
   ],
+  // SQL Server may ignore the case of letters, and Redshift ignores trailing spaces
   ["select 1 from payments where state = 'PAID'", "mssql"],
   ["select 1 from payments where method = 'card '", "redshift"],
 ])("reports nothing if in doubt: %s", (sql, dialect?: string) => expectMarked(sql, dialect));

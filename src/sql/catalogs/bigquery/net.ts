@@ -1,4 +1,4 @@
-/** The net functions of Google BigQuery. */
+/** The functions of Google BigQuery for URLs and IP addresses. */
 import type { FunctionEntry } from "../format.ts";
 
 export const netFunctions: readonly FunctionEntry[] = [

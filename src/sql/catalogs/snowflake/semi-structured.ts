@@ -1,4 +1,4 @@
-/** The semi-structured functions of Snowflake. */
+/** The functions of Snowflake for semi-structured data, such as JSON. */
 import type { FunctionEntry } from "../format.ts";
 
 export const semiStructuredFunctions: readonly FunctionEntry[] = [

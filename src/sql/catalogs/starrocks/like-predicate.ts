@@ -1,4 +1,4 @@
-/** The like predicate functions of StarRocks. */
+/** The functions and operators of StarRocks that match texts against patterns. */
 import type { FunctionEntry } from "../format.ts";
 
 export const likePredicateFunctions: readonly FunctionEntry[] = [
