@@ -154,7 +154,7 @@ it.each([
   expect(problemsOf(schemaOf(operation, "successSchema"), success).length === 0).toBe(isSound);
 });
 
-it("removes an agent id's prefix once, and accepts times from 1970 to the last date", () => {
+it("removes an agent id's prefix once, and accepts all times from 1970 that a date can hold", () => {
   expect(Schema.decodeSync(AgentId)(`a-${ID}`)).toBe(ID);
   expect(Schema.encodeSync(AgentId)(ID)).toBe(ID);
   const LATEST = 8_640_000_000_000_000;

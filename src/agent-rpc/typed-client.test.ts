@@ -215,7 +215,11 @@ describe("invalid replies", () => {
     ["no result", "[]", "RpcClientError"],
     ["no list", "{}", undefined],
     ["a defect", `[{"_tag":"Defect","defect":"out of order: ${TOKEN}"}]`, undefined],
-    ["a death", failed({ _tag: "Die", defect: { name: "Error", message: TOKEN } }), undefined],
+    [
+      "a crash of the operation",
+      failed({ _tag: "Die", defect: { name: "Error", message: TOKEN } }),
+      undefined,
+    ],
     [
       "a failure",
       failed({ _tag: "Fail", error: { _tag: "AgentRpcError", message: TOKEN } }),

@@ -283,29 +283,32 @@ it.each([
   [{ type: "local", type_config: { source: "dcp" } }, "hidden"],
   [{ type: "snowflake" }, "public"],
   [{ type: "snowflake", visibility_policy: { schema: { excludes: ["raw"] } } }, "hidden"],
-])("a dataset of %j inherits access %s, which is logged once", async (connection, visibility) => {
-  const database_config_id = await db.insert("analytical_database_configs", connection);
-  const datasetId = await db.insert("datasets", {
-    dataset_name: "raw.t",
-    access: "public",
-    access_override: "public",
-    database_config_id,
-  });
-  await db.run(server.datasets.updateDatasetAccess({ datasetId, mode: "inherit" }));
-  await db.run(server.datasets.updateDatasetAccess({ datasetId, mode: "inherit" }));
-  expect(await db.row("datasets", datasetId)).toMatchObject({
-    access: visibility,
-    access_override: null,
-  });
-  expect(
-    await db.rows("select id, payload from activity_events where subject_id = $1", datasetId),
-  ).toEqual([
-    {
-      id: expect.stringMatching(/^ae_[\w-]{21}$/),
-      payload: { datasetId, datasetName: "raw.t", previousVisibility: "public", visibility },
-    },
-  ]);
-});
+])(
+  "a dataset of the connection %j inherits the access %s, and this is logged once",
+  async (connection, visibility) => {
+    const database_config_id = await db.insert("analytical_database_configs", connection);
+    const datasetId = await db.insert("datasets", {
+      dataset_name: "raw.t",
+      access: "public",
+      access_override: "public",
+      database_config_id,
+    });
+    await db.run(server.datasets.updateDatasetAccess({ datasetId, mode: "inherit" }));
+    await db.run(server.datasets.updateDatasetAccess({ datasetId, mode: "inherit" }));
+    expect(await db.row("datasets", datasetId)).toMatchObject({
+      access: visibility,
+      access_override: null,
+    });
+    expect(
+      await db.rows("select id, payload from activity_events where subject_id = $1", datasetId),
+    ).toEqual([
+      {
+        id: expect.stringMatching(/^ae_[\w-]{21}$/),
+        payload: { datasetId, datasetName: "raw.t", previousVisibility: "public", visibility },
+      },
+    ]);
+  },
+);
 
 it("does not change a colleague's recent items and notifications", async () => {
   await db.insert("recent_items", { id: "recent", user_id: "me", title: "Mine" });

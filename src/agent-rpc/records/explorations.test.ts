@@ -78,7 +78,7 @@ describe("ExplorationSource", () => {
 
   it.each([
     [
-      "a metric's own run",
+      "the run of a metric",
       { semanticModel: metric, result, visualizationId: "execution:r" },
       {
         _tag: "Metric",
@@ -90,16 +90,16 @@ describe("ExplorationSource", () => {
       },
     ],
     [
-      "a warehouse query's own run",
+      "the run of a warehouse query",
       { semanticModel: warehouseQuery, result, visualizationId: "execution:r" },
       { _tag: "WarehouseQuery", nodeVersionId: "v", nodeRunId: "r" },
     ],
     [
-      "another run",
+      "a visualization id that names another run",
       { semanticModel: metric, result, visualizationId: "execution:r2" },
       { _tag: "Visualization", visualizationId: "execution:r2", nodeRunId: "r" },
     ],
-    ["no result", { result: unavailable, visualizationId: "z" }, visualization()],
+    ["a source without a result", { result: unavailable, visualizationId: "z" }, visualization()],
   ])("adds the missing reference to an older source: %s", (_, stored, sourceReference) => {
     const source = Schema.decodeUnknownSync(ExplorationSource)({ ...ids, ...stored });
     expect(source).toEqual({ ...ids, ...stored, sourceReference });
@@ -206,21 +206,24 @@ describe("ExplorationDocument", () => {
   it.each([
     ["a field id twice", { fields: [day, day, revenue, country] }],
     [
-      "a pivot over a dimension not grouped by",
+      "a pivot over a dimension that the query does not group by",
       { initialQuery: { ...query, pivotFieldIds: ["country"] } },
     ],
     [
       "a sort on an unknown field",
       { initialQuery: { ...query, sorts: [{ ...query.sorts[0], fieldId: "x" }] } },
     ],
-    ["a measure grouped by", { initialQuery: { ...query, dimensionFieldIds: ["revenue"] } }],
-    ["time grains of a text", { fields: [day, { ...country, timeGrains: [] }, revenue] }],
+    [
+      "a query that groups by a measure",
+      { initialQuery: { ...query, dimensionFieldIds: ["revenue"] } },
+    ],
+    ["time grains of a text field", { fields: [day, { ...country, timeGrains: [] }, revenue] }],
     ["a ratio of itself", withMeasure(ratioTo("other"))],
     ["a filtered aggregate of a measure", withMeasure(filtered("revenue"))],
     ["a breakdown by the period", withMeasure(preAggregated("day"))],
     ["an unknown join path", { fields: [{ ...day, joinPathIds: ["p"] }, country, revenue] }],
     ["a strategy twice", { capabilities: [{ _tag: "Execute", strategies: ["DuckDb", "DuckDb"] }] }],
-    ["a drill to nowhere", { capabilities: [{ _tag: "Drill", targetIds: ["t"] }] }],
+    ["a drill to an unknown target", { capabilities: [{ _tag: "Drill", targetIds: ["t"] }] }],
     [
       "a warehouse source without a model",
       {

@@ -43,7 +43,7 @@ it.each([
   expect(found).toMatch(problem);
 });
 
-it("a dataset query has one of two forms, which its mode tells apart", () => {
+it('a dataset query has either a context or the mode "Dataset"', () => {
   const datasetId = "6f9619ff-8b86-4d11-b42d-00c04fc964ff";
   const query = {
     dimensionFieldIds: [],

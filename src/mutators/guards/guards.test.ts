@@ -375,7 +375,7 @@ describe("refusals", async () => {
         }),
       true,
     ],
-  ])('refuses with "%s"', async (message, ctx, id, call, isDenial) => {
+  ])('refuses a change with the message "%s"', async (message, ctx, id, call, isDenial) => {
     const error: any = await db.run(call(id), ctx).catch((error) => error);
     expect(error?.message).toBe(message.replace("<id>", id));
     expect(error.details?.reason).toBe(isDenial ? denied("").reason : undefined);
