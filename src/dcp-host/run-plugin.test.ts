@@ -145,6 +145,7 @@ describe("a local node", () => {
         nodeId: "n",
         versionId: "v",
       });
+      // PostgreSQL's numbers for the types bigint and text
       const fields = [
         { name: "a", dataTypeID: 20 },
         { name: "b", dataTypeID: 25 },

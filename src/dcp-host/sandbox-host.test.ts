@@ -234,6 +234,8 @@ describe("a plugin in the sandbox process", () => {
 
   it("gives plugin code no way out of its isolate", async () => {
     const environment = { level: "allow", allowedVars: ["*"], denyVars: [] };
+    // The plugin tries everything that is forbidden. Then it visits all objects that it can reach,
+    // and looks for any from outside the isolate. Those would be no `instanceof Object` in there.
     const found = await run(
       `const caught = (attempt) => (async () => attempt())().then(() => "succeeded", (error) => error);
       const refusals = await Promise.all([

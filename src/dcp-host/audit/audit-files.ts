@@ -72,7 +72,7 @@ const FOLDER = "dcp-audit-logs";
 /** Small enough to parse a batch in a few milliseconds, without blocking the event loop. */
 const BATCH_BYTES = 250_000;
 const FILE_NAME = /^audit-\d{4}-\d{2}-\d{2}(?:-(\d{3}))?\.ndjson$/;
-/** The highest number in a file's name. The file with this number grows beyond the size limit. */
+/** The number of a day's last file, which takes all further entries, whatever its size. */
 const LAST_SEQUENCE = 999;
 
 interface Boundary {

@@ -94,6 +94,7 @@ describe("reading the audit log", () => {
     records.map((record) => JSON.stringify(record)).join("\n");
   const seconds = ({ entries }: Awaited<ReturnType<typeof readDcpAuditLog>>) =>
     entries.map(({ timestamp }) => new Date(timestamp).getSeconds());
+  // The first file has entries in another format, and two that are invalid.
   beforeEach(() =>
     writeTree(folder, {
       "audit-2026-05-01.ndjson": lines(

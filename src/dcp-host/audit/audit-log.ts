@@ -64,8 +64,8 @@ export async function readDcpAuditLog(
   const start = cursor === undefined ? undefined : await findEntry(query, cursor);
   if (cursor !== undefined && start === undefined) return { entries: [], nextCursor: null };
 
-  // `start` was already on the previous page, so it is skipped. The filter below cannot leave it
-  // out, since it would also drop another entry with the same time and id.
+  // `start` is the last entry of the previous page, so it is skipped here. Filtering it out below
+  // would also drop another entry with the same time and id.
   const skipped = start === undefined ? 0 : 1;
   let newest: Entry[] = [];
   for await (const lines of readDcpAuditLines()) {
@@ -92,7 +92,7 @@ function writeDcpAuditEntries(entries: readonly (readonly [EntryType, FreeRecord
   const lines = entries.flatMap(([type, record], place) =>
     orLogError(() => {
       const data = sanitizeAuditEvent(record);
-      // The index keeps the order of a run's entries, and makes the ids of repeated events differ.
+      // `place` keeps the order of a run's entries, and makes the ids of repeated events differ.
       const id = `${String(place).padStart(4, "0")}-${dcpAuditEntryId(timestamp, type, data)}`;
       return JSON.stringify({ id, type, timestamp, data });
     }),

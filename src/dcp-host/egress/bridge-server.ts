@@ -35,7 +35,7 @@ async function execute(message: unknown, broker: Pick<DcpHostEgress, "execute">)
   if (Either.isRight(call)) return await broker.execute(call.right);
   console.warn("[dcp-egress-bridge] Ignoring malformed request");
   const [issue] = ParseResult.ArrayFormatter.formatErrorSync(call.left);
-  // The plugin knows only its own request, not the message around it, so the path begins there.
+  // Without the path's first part, `request`: the plugin does not know the message around it.
   const where = issue?.path.slice(1).map(String).join(".") || "its top";
   throw createHostFetchRejection(
     "InvalidRequest",

@@ -23,8 +23,9 @@ const withHeader = (name?: string) => ({
 });
 
 /**
- * Every host name resolves to one loopback server, which redirects to the URL in the parameter
- * `to`. Only a.test is approved for secrets.
+ * Every host name leads to one loopback server, but inner.test also has a private address. The
+ * server redirects to the URL in the parameter `to`, in which it replaces KEY by the parameter
+ * `key`. Secrets may be sent only to a.test.
  */
 async function setUp(
   network = {},

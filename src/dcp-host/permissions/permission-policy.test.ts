@@ -27,6 +27,7 @@ describe("the permission policy", () => {
     [{ allowedPorts: [444] }, "a.test", [], "Port 443 not in allowed list"],
     [{ allowedHosts: ["*.svc.test"] }, "a.svc.test", [], undefined],
     [{ allowedHosts: ["*.svc.test"] }, "svc.test", [], "Host svc.test not in allowed list"],
+    // the text before and after a "*" must not overlap, and a "." is no pattern
     [{ allowedHosts: ["ab*ba", "a.a"] }, "aba", [], "Host aba not in allowed list"],
     [{ allowedHosts: ["a*b*c"] }, "acbc", [], undefined],
   ])(
@@ -47,6 +48,7 @@ describe("the permission policy", () => {
 
   it.each([
     ["/etc/hosts", "read", "linux", "Access to system paths is blocked"],
+    // only what is inside /etc counts as a system path
     ["/etc", "read", "linux", undefined],
     ["/private/etc/hosts", "read", "darwin", "Access to system paths is blocked"],
     ["/private/etc/hosts", "read", "linux", undefined],

@@ -1,4 +1,4 @@
-/** Builds any plugin folder inside a workspace, and nothing outside. */
+/** Builds the plugin in a folder. Refuses a folder outside the plugin workspaces. */
 import { runPromise } from "../../base/run-promise.ts";
 import { buildPluginArtifact } from "../../dcp/workspace/build/build-plugin.ts";
 import { resolveDcpPluginPath } from "./plugin-paths.ts";

@@ -21,7 +21,7 @@ export interface DcpEgressBridgeClient {
   close(): void;
 }
 
-/** Must be called before the process reports that it is ready: then the bridge's port arrives. */
+/** Must be called before the process reports that it is ready. Then the bridge's port arrives. */
 export function openEgressBridgeClient(parent: ParentChannel | undefined): DcpEgressBridgeClient {
   if (parent === undefined) {
     const message = "The DCP egress bridge requires the parent port of a helper process.";

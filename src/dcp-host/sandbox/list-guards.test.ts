@@ -8,10 +8,12 @@ describe("the list guards, with a limit of 60 items", () => {
     { code: `"x--".repeat(n).split("--")`, most: 60 },
     { code: `"x".repeat(99).split("", n)`, most: 60 },
     { code: `"xy".repeat(n).match(Object.assign(/x/g, { lastIndex: 9 }))`, most: 60 },
+    // Per match, a replacement counts as six items, and as six more for each "$".
     { code: `"x y".repeat(n).replace(/ /g, () => "_")`, most: 10 },
     { code: `"x y".repeat(n).replaceAll(/(x)/g, "<$1>")`, most: 5 },
     { code: `JSON.parse("[" + "0,".repeat(n) + "0]", (key, value) => value || key)`, most: 60 },
-    { code: `"😀".repeat(n).replace(/(?:)/gu, "_")`, most: 4 },
+    { code: `"😀".repeat(n).replace(/(?:)/gu, "_")`, most: 4 }, // an emoji counts twice
+    // The plugin passes objects in place of texts, and replaces a built-in function.
     { code: `/x/g[Symbol.match]({ toString: () => "x".repeat(n) })`, most: 60 },
     { code: `"".split.call(["x".repeat(n)], [])`, most: 60 },
     { code: `("".__proto__.indexOf = () => -1, ",".repeat(n).split(","))`, most: 60 },

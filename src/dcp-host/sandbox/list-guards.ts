@@ -5,7 +5,10 @@
  * changes. So the originals are saved in advance, and each value is converted to text only once.
  */
 
-/** Runs inside the isolate as source text, like `prepare`. The engine's limit is almost 2 ** 27. */
+/**
+ * Runs inside the isolate as source text, like `prepare`. A list can have almost 2 ** 27 items in
+ * the engine.
+ */
 export function guardLists(mostItems = 134_000_000): void {
   const method = (owner: any, name: PropertyKey): any => Function.prototype.call.bind(owner[name]);
   const Pattern = RegExp;

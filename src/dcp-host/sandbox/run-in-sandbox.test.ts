@@ -67,7 +67,7 @@ describe("an execution", () => {
         `import { next, which } from "./util";`,
       ),
       "util.mjs": `import "./index.mjs"; export * from "./lib"; let count = 0; export const next = () => ++count;`,
-      "util.js": "throw 1",
+      "util.js": "throw 1", // not loaded, since `./util` means util.mjs first
       "lib/index.js": `export const which = "folder";`,
     });
     for (const answer of [await run(request), await run(request)])
@@ -281,6 +281,7 @@ describe("the built-in CSV connector", () => {
         [2, null],
       ],
     ],
+    // the last quote is never closed
     [
       'a,b\n"x,""y""\nz",p"q\n"open,1\n2',
       {},
@@ -315,6 +316,7 @@ describe("the built-in CSV connector", () => {
       ],
     ],
     ["a,b", {}, "a:unknown b:unknown", []],
+    // more digits than a number can keep, a day that does not exist, and an hour that does not
     [
       "n,d,t\n12345678901234567,2026-02-30,2026-02-03T25:00",
       {},

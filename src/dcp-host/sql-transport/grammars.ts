@@ -15,7 +15,8 @@ export type GrammarVerdict =
   | { readonly kind: "syntaxError"; readonly message: string };
 
 export function judgeByGrammar(kind: GrammarKind, text: string): GrammarVerdict {
-  const grammar = (grammars[kind] ??= new GRAMMARS[kind]()); // kept: it gets faster with use
+  // Kept for the next text, since a grammar gets faster with use.
+  const grammar = (grammars[kind] ??= new GRAMMARS[kind]());
   const [error] = grammar.validate(text);
   if (error !== undefined) return { kind: "syntaxError", message: error.message };
   // The generic grammar also accepts several statements without separators, so they are counted.

@@ -56,6 +56,7 @@ describe("the SQL checks", () => {
       "with d as (delete from t returning a) select * from d",
       "token DELETE is not allowed",
     ],
+    // The next four texts have a second statement, but only by the rules of their engine.
     ["postgres", "select 1 /* /* */ ' */; drop table t; --'", "unterminated block comment"],
     ["redshift", "select '\\''; drop table t; --'", "remove additional statements"],
     ["snowflake", "select 1 // '\n; drop table t; --'", "remove additional statements"],
@@ -89,6 +90,7 @@ describe("the SQL checks", () => {
       "too complex",
     );
     expect(await refusalOf("trino", `select '${"a".repeat(250_000)}'`)).toContain("too long");
+    // The error does not list the words that could follow, since finding them would take too long.
     expect(await refusalOf("mssql", `select ${"a,".repeat(10_000)} from t`)).toMatch(
       /at this position$/,
     );
@@ -102,6 +104,7 @@ describe("the SQL checks", () => {
   it("accepts no text that PostgreSQL would run as two statements", async () => {
     const database = new PGlite();
     onTestFinished(() => database.close());
+    // Everything that can begin or end a string, a quoted name or a comment, in all combinations.
     const pieces = [
       "",
       "'",

@@ -106,7 +106,8 @@ function mask(engine: DcpSqlEngine, sql: string, warehouseSyntax: boolean): Mask
     const openQuote = "SQL contains an unterminated quoted value or identifier.";
     refuse(engine, "SyntaxError", result.kind === "BlockComment" ? OPEN_COMMENT : openQuote);
   }
-  // In an engine that nests comments, this comment continues after the end that the mask has found.
+  // The mask ends a comment at the first `*/`. In an engine that nests comments, a comment with
+  // another one inside continues after that.
   const hasNestedComment = result.value.spans.some(
     ({ start, end }) => sql.startsWith("/*", start) && sql.slice(start + 2, end).includes("/*"),
   );

@@ -56,6 +56,7 @@ async function setUp(changes: object = {}, answer: unknown = {}, status = 200) {
 
 describe("the local SQL transport", () => {
   it("sends the SQL unchanged with the credential, limits the rows, and adds the column types", async () => {
+    // Two columns are named like properties that every object inherits.
     const fields = [
       { name: "__proto__", dataTypeID: 1184 },
       { name: "b", nativeType: " decimal (9, 2)" },

@@ -93,7 +93,7 @@ describe("reading an authored source page by page", () => {
         hasMorePath: "more",
         maxPages: 9,
       },
-      more: (page: number) => ({ more: page < 2 || "true" }),
+      more: (page: number) => ({ more: page < 2 || "true" }), // the text "true" does not count
       queries: ["?from=0&size=3", "?from=3&size=3"],
     },
     {

@@ -184,7 +184,7 @@ it.each<[string, RequestListener]>([
     (request, response) => response.end(JSON.stringify(request.headers)),
   ],
   [
-    "a refusal that is cut",
+    "a refusal that is cut", // after 2,000 characters, so without the end of the secret
     (_, response) => response.writeHead(500).end(SECRET.padStart(2_002, "x")),
   ],
   ["bytes that are no HTTP", ({ socket }) => socket.end(`Unknown ${SECRET}\r\n\r\n`)],

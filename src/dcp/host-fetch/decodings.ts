@@ -40,8 +40,8 @@ export function* decodings(text: string): Generator<string, undefined> {
 }
 
 /**
- * Returns a function that decodes all parts of a text that could be base64. It returns those
- * results that are readable and long enough to contain one of the values, and their decodings.
+ * Returns a function that decodes all parts of a text that could be base64. The function keeps only
+ * results that are readable and long enough to contain one of the values. It decodes these further.
  */
 export function base64Decoder(values: readonly string[]): (text: string) => string[] {
   const shortest = Math.min(...values.map(({ length }) => length));

@@ -32,6 +32,7 @@ describe("checkEgressAddress", () => {
     expect(checkEgressAddress(address)).toEqual({ allowed: false, reason: "PrivateAddressDenied" });
   });
 
+  // most of these are next to a range that is denied
   it.each([
     "8.8.8.8",
     "100.128.0.0",

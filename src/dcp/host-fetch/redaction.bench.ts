@@ -34,6 +34,7 @@ for (const [name, answer] of Object.entries(answers)) {
 
 const ordinary = JSON.stringify(answers["URLs and time zones"]);
 const ordinaryMs = measure("ordinary JSON again", () => redactSecretValues(ordinary, secrets));
+// Texts that a hostile server could send to slow down the search.
 for (const piece of [
   "%2525252B+a",
   String.raw`\\\\\\\\u00e4%25252541+`,

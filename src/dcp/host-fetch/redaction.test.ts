@@ -72,13 +72,16 @@ describe("redactSecretValues", () => {
 
   it.each([
     { text: "abcd1234 abc", values: ["abc", "bcd1234"], redacted: "a[REDACTED] [REDACTED]" },
+    // begins like the long secret, but contains only the short one
     {
       text: "abcdefghijklmnopq",
       values: ["abcdefghijklmnopz", "abc"],
       redacted: "[REDACTED]defghijklmnopq",
     },
     { text: "0A1B2C3D4E", values: ["0a1b2c3d4e"], redacted: "[REDACTED]" },
+    // "İ" becomes longer in lower case, and short secrets are found only in their own case
     { text: "İ 0A1B2C3D4E, Api", values: ["0a1b2c3d4e", "api"], redacted: "İ [REDACTED], Api" },
+    // too many overlapping matches, and a secret that is part of "[REDACTED]"
     { text: "a".repeat(999), values: ["aaaaaaaa"], redacted: "[REDACTED]" },
     { text: "a RED b", values: ["RED"], redacted: "[REDACTED]" },
     { text: "100 % of a+b, %zz %ff", values: [secret], redacted: "100 % of a+b, %zz %ff" },
@@ -87,6 +90,7 @@ describe("redactSecretValues", () => {
       values: [secret],
       redacted: "&lt; &#x110000; &#; &no; &",
     },
+    // "a safe abc text" in base64, in which short secrets are not searched for
     { text: "YSBzYWZlIGFiYyB0ZXh0", values: ["abc", secret], redacted: "YSBzYWZlIGFiYyB0ZXh0" },
     { text: "a: b", values: ["", ""], redacted: "a: b" },
   ])("turns $text into $redacted if the secrets are $values", ({ text, values, redacted }) => {

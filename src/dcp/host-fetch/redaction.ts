@@ -39,8 +39,8 @@ export function createSecretRedactor(values: readonly string[]): SecretRedactor 
   const redactText = (text: string) => {
     if (needles.length === 0) return text;
     const redacted = replaceNeedles(text, search(text));
-    // A secret can be left: encoded in another way or several times, or contained in the marker
-    // itself. Then the whole text is replaced.
+    // The result can still contain a secret that was encoded in another way or several times, or
+    // that is a part of the text "[REDACTED]". Then the whole text is replaced.
     const isLeft =
       redacted === undefined || (redacted !== text && search(redacted)(0)) || isHidden(redacted);
     return isLeft ? MARKER : redacted;
@@ -78,7 +78,10 @@ export function findSecretReferencesInUrl(
   );
 }
 
-/** Includes pairs of secrets joined by a colon, as in basic authorization. */
+/**
+ * Returns the texts to search for, called needles: all forms in which a secret can appear. Includes
+ * pairs of secrets joined by a colon, as in basic authorization.
+ */
 function secretNeedles(secrets: readonly string[], longSecrets: readonly string[]): string[] {
   const pairs = secrets.flatMap((a) => secrets.map((b) => `${a}:${b}`));
   return [
@@ -152,8 +155,8 @@ interface Span {
 type FindNeedle = (position: number) => Span | undefined;
 
 /**
- * Returns a function that searches a text for needles, the forms of secrets. The regular expression
- * contains only their beginnings: with whole private keys, it would take seconds to compile.
+ * Returns a function that searches a text for the needles. The regular expression contains only
+ * their beginnings: with whole private keys, it would take seconds to compile.
  */
 function needleSearch(needles: readonly string[]): (text: string) => FindNeedle {
   const tree = growTree(

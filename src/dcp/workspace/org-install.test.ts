@@ -92,6 +92,7 @@ describe("installing a bundle of the organisation", () => {
       ]);
       yield* workspace.installOrgPluginBundle(first);
       for (const bundle of [altered, other]) {
+        // "MC45" is the version 0.9 in base64.
         yield* writeFiles(workspace.root, { "versions/tickets/MC45/bundle.json": bundle });
         const refused = yield* Effect.flip(workspace.rollbackOrgPlugin("tickets", "0.9"));
         expect(refused._tag).toBe("DcpPluginRollbackUnavailableError");

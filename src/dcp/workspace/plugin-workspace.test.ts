@@ -282,7 +282,7 @@ describe("changing an installed plugin", () => {
       const workspace = yield* makeWorkspace;
       yield* prepareDraft(workspace);
       yield* workspace.installPlugin("tickets");
-      const file = "versions/tickets/MS4wLjA/local-snapshot.json";
+      const file = "versions/tickets/MS4wLjA/local-snapshot.json"; // the version in base64
       const snapshot = JSON.parse(yield* readPluginTextFile(workspace.root, ...file.split("/")));
       for (const change of [
         { entrypointBase64: Buffer.from("evil()").toString("base64") },

@@ -111,6 +111,7 @@ const TIME =
 
 function exists(year: string, month: string, day: string): boolean {
   if (year.length === 1 || day.length > 2) return false;
+  // The calendar repeats every 400 years, and `Date.UTC` would read the year 50 as 1950.
   const date = new Date(Date.UTC(2000 + (Number(year) % 400), Number(month) - 1, Number(day)));
   return date.getUTCMonth() === Number(month) - 1 && date.getUTCDate() === Number(day);
 }

@@ -2,8 +2,8 @@
 export interface PickedFolders {
   /**
    * The real path of each folder, by the absolute path that the picker returned. Only these folders
-   * may be packed and uploaded. An agent could replace one by a symlink later, which would lead to
-   * another folder.
+   * may be packed and uploaded. Their real paths are kept from the start, because an agent could
+   * later replace a folder by a symlink to another one.
    */
   readonly paths: Map<string, string>;
   /** Where the next picker starts. */

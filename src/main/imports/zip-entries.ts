@@ -37,7 +37,8 @@ async function listEntries(archive: Buffer): Promise<ZipEntry[]> {
   const entries: ZipEntry[] = [];
   let packedBytes = 0;
   for await (const entry of zip.eachEntry()) {
-    // Thousands of entries that share the same bytes could fill the disk from one megabyte.
+    // Thousands of entries that share the same bytes could fill the disk from one megabyte. So an
+    // archive whose entries overlap is refused.
     packedBytes += entry.compressedSize;
     if (packedBytes > zip.fileSize) throw new Error("Its entries overlap");
     entries.push({ name: nameOf(entry), readText: () => readZipEntry(archive, zip, entry) });

@@ -63,7 +63,8 @@ export function registerRepoArchiveChannels(channels: PageChannels, picked: Pick
     const error = await uploadArchive(path, presignedUrl);
     if (error !== undefined) return error;
     createdRepoArchivePaths.delete(path);
-    await removeArchive(path).catch(() => {}); // the system deletes old temporary files
+    // A failure does no harm, since the system deletes old temporary files.
+    await removeArchive(path).catch(() => {});
     return undefined;
   };
   handleRequest(

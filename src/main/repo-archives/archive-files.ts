@@ -59,7 +59,8 @@ function leadsInside(link: string, realRoot: string): boolean {
 }
 
 function readTopGitignore(folder: string): string {
-  const file = realPath(join(folder, ".gitignore")); // the user can have made it a symlink
+  // The user's `.gitignore` can be a symlink, which `readLinkFree` would refuse.
+  const file = realPath(join(folder, ".gitignore"));
   const isThere = file && statSync(file, { throwIfNoEntry: false })?.isFile();
   return isThere ? readLinkFree(file) : "";
 }

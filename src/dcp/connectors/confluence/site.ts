@@ -9,6 +9,7 @@ export class ConfluenceError extends Data.TaggedError("ConfluenceError")<{
   readonly cause?: unknown;
 }> {}
 
+/** Atlassian's gateway to the APIs of all sites. Requests with an access token go there. */
 const GATEWAY = "https://api.atlassian.com";
 const API_PATH = "/wiki/api/v2";
 
@@ -38,7 +39,7 @@ export function resolveConfluenceNextUrl(
   apiBaseUrl: string,
 ): Effect.Effect<string, ConfluenceError> {
   const { origin, pathname } = new URL(apiBaseUrl);
-  // Behind the gateway, a site's links still start with the path that the site itself has.
+  // Links start with the API's path on the site itself. On the gateway, that path has a prefix.
   const reference = link.startsWith(API_PATH) ? pathname.slice(0, -API_PATH.length) + link : link;
   return Effect.try({
     try: () => new URL(reference, `${apiBaseUrl}/`),

@@ -20,6 +20,7 @@ it.each([
   { plan: "gold", pages: 10, lastAtMs: 0 },
   { plan: "business", pages: 50, lastAtMs: 49 * 1_100 },
 ])("reads at most $pages pages on the plan $plan", async ({ plan, pages, lastAtMs }) => {
+  // All pages have the same 50 transcripts, whose date is too large to be valid.
   const { rows, requests, diagnostics } = await run({
     source: "transcripts",
     input: { toDate: "2026-07-31", organizers: "a@x, ,a@x", mine: false },

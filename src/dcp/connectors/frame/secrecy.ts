@@ -22,7 +22,7 @@ export function holdsSecret(failure: unknown, secrets: readonly string[]): boole
   return withoutSecrets(whole, secrets) !== whole;
 }
 
-/** Runs a step in a span, but hides the step's result from it, which can contain credentials. */
+/** Runs a step in a span. Hides the result from the span, since it can contain credentials. */
 export function withSecretSpan(name: string, options?: Tracer.SpanOptions) {
   return <Value, Failure>(step: Effect.Effect<Value, Failure>) =>
     step.pipe(

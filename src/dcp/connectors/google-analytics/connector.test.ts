@@ -81,7 +81,7 @@ describe("a report of the pack", () => {
     source: "pack-report",
     input: { propertyId: "1234", reportId, packRevision },
     settings: { ...SETTINGS, timeZone: "America/Los_Angeles" },
-    context: { now: new Date("2025-01-02T03:00Z") },
+    context: { now: new Date("2025-01-02T03:00Z") }, // still 1 January in Los Angeles
     answer: analyticsReport,
   });
   const period = pack("ga-geography-country-period");

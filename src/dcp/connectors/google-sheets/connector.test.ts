@@ -89,9 +89,9 @@ it("returns the columns of a sheet without header even if no rows are requested"
 });
 
 it.each([
-  ["America/New_York", 45_361 + 3.5 / 24, "2024-03-10T07:30:00.000Z"],
-  ["Etc/GMT-1", -675_695.5, "0050-01-01T11:00:00.000Z"],
-  ["Mars/Olympus", 45_292.5, "2024-01-01T12:00:00.000Z"],
+  ["America/New_York", 45_361 + 3.5 / 24, "2024-03-10T07:30:00.000Z"], // summer time has just begun
+  ["Etc/GMT-1", -675_695.5, "0050-01-01T11:00:00.000Z"], // not the year 1950
+  ["Mars/Olympus", 45_292.5, "2024-01-01T12:00:00.000Z"], // an unknown time zone counts as UTC
 ])("in the time zone %s, converts the serial date %d to %s", async (timeZone, serial, when) => {
   expect(
     (await run(sheet([["when"], [serial]], { formats: ["DATE_TIME"], timeZone }))).rows,

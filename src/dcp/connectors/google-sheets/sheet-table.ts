@@ -108,7 +108,8 @@ function serialToDate(serial: number): string | null {
 function serialToTimestamp(serial: number, offsetAt: ZoneOffset): string | null {
   const wallClock = Math.round((SERIAL_DAY_0 + serial * DAY_MS) / 1_000) * 1_000;
   if (!isRepresentableDate(wallClock)) return null;
-  // The inner offset is an estimate, which can be wrong close to a change of the offset.
+  // The inner call gives an estimate, which can be wrong close to a change of the offset. The outer
+  // call corrects it.
   return isoTimestamp(wallClock - offsetAt(wallClock - offsetAt(wallClock)));
 }
 

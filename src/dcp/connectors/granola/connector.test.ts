@@ -32,6 +32,7 @@ it.each([
   expect((await failure({ source, input })).message).toContain(message);
 });
 
+// `counts`: the pages, the notes fetched one by one, the notes read, and whether rows are missing
 it.each([
   {
     source: "notes",

@@ -19,6 +19,7 @@ it.each([
 });
 
 it("reads the rest of an embedded list before it continues with the next parents", async () => {
+  // Objects without an id are skipped, and a page without any id is the last one.
   const pages = [
     {
       data: [{}, { id: "sub_1", items: { data: [{ id: "si_1", created: 1e15 }], has_more: true } }],

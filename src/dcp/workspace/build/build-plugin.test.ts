@@ -16,7 +16,7 @@ import { resolveBundlerExecutable } from "./build-tools.ts";
 import { EmbeddedAssets } from "./embedded-assets.ts";
 import { DcpPluginBuildError } from "./errors.ts";
 
-/** Written in two parts, because the test runner would look for a source map of this test. */
+/** Written in two parts. Otherwise the test runner would look for a source map of this test. */
 const SOURCE_MAP = ["source", "MappingURL"].join("");
 
 /** A ZIP file that contains `private.txt`. */
@@ -150,6 +150,7 @@ describe("buildPluginArtifact", () => {
         "src/index.ts": `export * from "${home}/private.txt" with { type: "json" };`,
       }),
     },
+    // These endings make the path look like one of the plugin's own, or one message like two.
     ...["?/../plugin/src/a.json", "#/node_modules/a", "?\n✘ [ERROR] x\n\n    src/index.ts"].map(
       (ending) => ({
         way: `an import that ends with ${JSON.stringify(ending)}`,
@@ -483,6 +484,7 @@ describe("running the bundler", () => {
   ])("runs again if packages change during $runs of its runs: $outcome", ({ runs, outcome }) =>
     Effect.gen(function* () {
       const installed = yield* resolveBundlerExecutable;
+      // In each of the first `runs` runs, the package's file has another text for a while.
       const pluginPath = yield* withBundler(
         `#!/bin/sh
         cd "$(dirname "$0")"; echo >> runs; text=plugin/node_modules/a/a.txt

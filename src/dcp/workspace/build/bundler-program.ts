@@ -57,6 +57,7 @@ export const runBundlerProgram = Effect.fnUntraced(function* (
 
 /** Has no time limit, but stops the program if the caller is interrupted. */
 function runOnce(executable: string, folder: string, args: readonly string[]) {
+  // The bundler also looks for packages here, if no folder above a source has them.
   const modules = [process.cwd(), dirname(process.cwd())].map((path) => join(path, "node_modules"));
   return Effect.tryPromise({
     try: (signal) =>

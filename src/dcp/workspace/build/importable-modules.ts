@@ -59,7 +59,8 @@ export const findImportableModules = Effect.forEach(
 
 function toolkitSource(name: string) {
   const path = join(TOOLKIT_SOURCES, "authored", name);
+  // The toolkit's own modules import from both folders.
   return existsSync(path)
-    ? { path, folders: [TOOLKIT_SOURCES, join(TOOLKIT_SOURCES, "../base")] } // it imports from both
+    ? { path, folders: [TOOLKIT_SOURCES, join(TOOLKIT_SOURCES, "../base")] }
     : undefined;
 }

@@ -50,7 +50,8 @@ export function removeForeignQuotes(text: string, copy: DraftCopy, isOwnFile: Is
       : message.replace(QUOTED_FILE_NAME, (line, name: string) =>
           line.replace(name, () => nameInDraft(copy, name)),
         );
-    // The ending of an import can contain line breaks, so what follows can be part of this message.
+    // The ending of an import can contain line breaks, which make one message look like several. So
+    // all text after this message is dropped: it could quote the same file.
     if (foreign && /[?#]/.test(foreign.name)) break;
   }
   return kept.replaceAll(copy.folder, copy.draft);

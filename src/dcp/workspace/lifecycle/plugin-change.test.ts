@@ -37,6 +37,7 @@ vi.mock("../../../base/remove-tree.ts", async (original) => {
 });
 afterEach(() => void (watcher.see = () => {}));
 
+/** Higher than any process id. */
 const NO_PROCESS = 2 ** 22 + 1;
 const NEW_SOURCE = { "src/index.ts": "export const connectors = ['new'];" };
 const open = (root: string) => DcpPluginWorkspace.create({ root, type: "user" });

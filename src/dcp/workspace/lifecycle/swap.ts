@@ -1,8 +1,8 @@
 /**
  * Replaces several files and folders of a workspace as one step, even if the process dies in
- * between. The new ones are prepared in `versions/<id>/.swap/new/`, which has the layout of a
- * workspace, and then renamed into place. The index is the last one. Until it is in place, an
- * interrupted swap is undone. Afterwards, the swap is valid.
+ * between. The new files are prepared in `versions/<id>/.swap/new/`, which has the layout of a
+ * workspace, and then renamed into place. The index `workspace.json` comes last. A swap that was
+ * interrupted before that is undone. With the new index in place, the swap is complete.
  *
  * The caller must hold the index lock. The plan of a swap is stored below `versions/`, because
  * agents can write elsewhere in a workspace, and a forged plan could install anything.

@@ -1,4 +1,7 @@
-/** Lists the credentials that a person must provide before a plugin can load live data. */
+/**
+ * Lists the credentials that a person must provide before a plugin can load live data. "HITL" in
+ * the names means "human in the loop".
+ */
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 
 export interface HitlRequirement {

@@ -28,7 +28,7 @@ export interface PluginTestOptions {
 }
 
 export interface PluginTestRun {
-  /** Also false if there are only warnings. */
+  /** False if any check has failed or given a warning. */
   readonly ok: boolean;
   readonly pluginId: string;
   readonly pluginPath: string;

@@ -18,7 +18,7 @@ describe("observePermissions", () => {
     ["secrets.reference('API_KEY') ?? secrets.reference?.( \"OTHER\" )", ["API_KEY", "OTHER"]],
     ["secrets.keys().map((key) => secrets.reference(key)), secrets.metadata()", []],
     ["secrets.reference, secrets.token()", ["reference", "token"]],
-    ["secretsStore", ["Store"]],
+    ["secretsStore", ["Store"]], // found, although it names no secret
     ["const { secrets } = context;", []],
   ])("finds the names of secrets in: %s", (text, secrets) => {
     expect(observe(text).secretScopes).toEqual(secrets);
@@ -30,7 +30,7 @@ describe("observePermissions", () => {
     ['const kinds = ["diffs"]', false, false],
     ["import('child_process')", false, true],
     ["execSync (command)", false, true],
-    ["/a/.exec(text)", false, true],
+    ["/a/.exec(text)", false, true], // found, although it starts no process
     ["const executed = spawned(1)", false, false],
   ])("finds the use of files or processes: %s (%s, %s)", (text, fileAccess, processAccess) => {
     expect(observe("", text)).toMatchObject({ fileAccess, processAccess });

@@ -55,7 +55,7 @@ describe("validatePluginDirectory", () => {
   it.scopedLive("reports all problems of a draft at once", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
-      const key = `AKIA${"A1".repeat(8)}`;
+      const key = `AKIA${"A1".repeat(8)}`; // looks like a key of AWS
       const manifest: DcpPluginManifest = {
         ...sampleManifest,
         trust: { ...sampleManifest.trust, sandboxRequired: false },
