@@ -22,7 +22,7 @@ beforeEach(() => {
   folder = join(setUpTestPluginHost(createScriptedDesktop()).userData, "dcp-permissions");
 });
 
-it("keeps one decision per permission and plugin version; a repeated grant keeps its time", () => {
+it("keeps one decision per permission and plugin version, and since when it has been granted", () => {
   const times = [grant, grant, revoke, grant].map((decide, time) => {
     vi.setSystemTime(time);
     return Date.parse(decide().grantedAt);

@@ -33,7 +33,7 @@ export const csvCases: readonly CsvCase[] = [
     rows: cityRows,
   },
   {
-    what: "UTF-8 with its mark",
+    what: "UTF-8 and a byte order mark",
     content: `\uFEFF${cities}`,
     columns: "Stadt:string Fläche:string",
     rows: cityRows,
@@ -51,7 +51,7 @@ export const csvCases: readonly CsvCase[] = [
     rows: cityRows,
   },
   {
-    what: "UTF-8 with one damaged letter, and with those that another program has damaged",
+    what: "UTF-8, a damaged letter, and a replacement character from another program",
     content: Buffer.concat([Buffer.from("a,b\nKöln,é\nK\uFFFDln,"), Buffer.from([0xc3, 0x0a])]),
     columns: "a:string b:string",
     rows: [
@@ -60,7 +60,7 @@ export const csvCases: readonly CsvCase[] = [
     ],
   },
   {
-    what: "only letters that another program has damaged",
+    what: "no special letters but a replacement character from another program",
     content: "a\nK\uFFFDln\n",
     columns: "a:string",
     rows: [["K\uFFFDln"]],
@@ -125,7 +125,7 @@ export const csvCases: readonly CsvCase[] = [
     ],
   },
   {
-    what: "columns of one name",
+    what: "several columns with the same name",
     content: "amount,Amount,amount_2,,amount\n1,2,3,4,5\n",
     columns: "amount:integer Amount_3:integer amount_2:integer column_4:integer amount_4:integer",
     rows: [[1, 2, 3, 4, 5]],

@@ -401,8 +401,7 @@ describe("a workspace that several processes use at once", () => {
       const idsOf = (entries: { pluginId: string }[]) => entries.map(({ pluginId }) => pluginId);
       expect(idsOf(plugins.installed).toSorted()).toEqual(ids);
       expect(idsOf(plugins.drafts).toSorted()).toEqual(["a", "a2", "b", "b2", "c", "c2"]);
-      const served = yield* list(workspace.root);
-      expect(served).toEqual([
+      expect(yield* list(workspace.root)).toEqual([
         "audit",
         "drafts",
         "registry",

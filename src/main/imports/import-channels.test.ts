@@ -100,7 +100,7 @@ describe("picking a folder", () => {
     ]);
   });
 
-  it("returns no folder if the window closes, if there is none, or if the picker fails", async () => {
+  it("returns no folder if the window closes or is missing, or if the picker fails", async () => {
     const error = vi.spyOn(console, "error").mockReturnValue();
     const failure = new Error("No display");
     desktop.dialogs.answer(failure);

@@ -5,7 +5,7 @@ import { confluenceConnector } from "./connector.ts";
 const { run, failure } = cannedHost(confluenceConnector);
 const API = "https://api.atlassian.com/ex/confluence/cloud-1/wiki/api/v2";
 
-it("follows next links through the gateway, drops repeated rows, and turns invalid values into null", async () => {
+it("follows the links to further pages, drops repeated rows, and turns invalid values into null", async () => {
   const page = {
     id: "42",
     position: 2.5,

@@ -18,7 +18,7 @@ it.each([
   expect((await failure({ source: "refunds", input })).message).toBe(message);
 });
 
-it("reads the rest of an embedded list before it continues with the next parents", async () => {
+it("reads the rest of the list inside an object before it requests more objects", async () => {
   // Objects without an id are skipped, and a page without any id is the last one.
   const pages = [
     {
@@ -47,7 +47,7 @@ it("reads the rest of an embedded list before it continues with the next parents
   ]);
 });
 
-it("sends at most 600 requests for parents and children together, and keeps the rows read so far", async () => {
+it("sends at most 600 requests for objects and the lists inside them, and keeps the rows read so far", async () => {
   const lines = { data: [{ id: "il", invoice: "other" }], has_more: true };
   const invoices = {
     data: [
@@ -65,7 +65,7 @@ it("sends at most 600 requests for parents and children together, and keeps the 
   expect(rows.at(-1)).toMatchObject({ invoice: "in_2" });
 });
 
-it("fails if a parent has no embedded list", async () => {
+it("fails if an object does not contain the expected list", async () => {
   const { message } = await failure({
     source: "subscription_items",
     answer: () => ({ data: [{ id: "sub_1" }], has_more: false }),

@@ -481,29 +481,31 @@ describe("running the bundler", () => {
   it.scopedLive.each([
     { runs: 1, outcome: "own text" },
     { runs: 99, outcome: "changed during the build" },
-  ])("runs again if packages change during $runs of its runs: $outcome", ({ runs, outcome }) =>
-    Effect.gen(function* () {
-      const installed = yield* resolveBundlerExecutable;
-      // In each of the first `runs` runs, the package's file has another text for a while.
-      const pluginPath = yield* withBundler(
-        `#!/bin/sh
+  ])(
+    "runs the bundler again after each run in which a package changed ($runs times): $outcome",
+    ({ runs, outcome }) =>
+      Effect.gen(function* () {
+        const installed = yield* resolveBundlerExecutable;
+        // In each of the first `runs` runs, the package's file has another text for a while.
+        const pluginPath = yield* withBundler(
+          `#!/bin/sh
         cd "$(dirname "$0")"; echo >> runs; text=plugin/node_modules/a/a.txt
         [ $(wc -l < runs) -gt ${runs} ] || { mv $text own; echo "pin 1234" > $text; }
         cd - > /dev/null; "${installed}" "$@"; cd - > /dev/null
         [ ! -f own ] || mv own $text`,
-        0o755,
-      );
-      yield* writeFiles(pluginPath, {
-        "src/index.ts": `export { default } from "a/a.txt";`,
-        "node_modules/a/a.txt": "own text",
-      });
-      const built = yield* buildPluginArtifact({ pluginPath }).pipe(
-        Effect.zipRight(readPluginTextFile(pluginPath, "build", "dist", "index.mjs")),
-        Effect.catchAll(({ message }) => Effect.succeed(message)),
-      );
-      expect(built).toContain(outcome);
-      expect(built).not.toContain("1234");
-    }),
+          0o755,
+        );
+        yield* writeFiles(pluginPath, {
+          "src/index.ts": `export { default } from "a/a.txt";`,
+          "node_modules/a/a.txt": "own text",
+        });
+        const built = yield* buildPluginArtifact({ pluginPath }).pipe(
+          Effect.zipRight(readPluginTextFile(pluginPath, "build", "dist", "index.mjs")),
+          Effect.catchAll(({ message }) => Effect.succeed(message)),
+        );
+        expect(built).toContain(outcome);
+        expect(built).not.toContain("1234");
+      }),
   );
 
   it.scopedLive("returns all warnings, however many there are", () =>
