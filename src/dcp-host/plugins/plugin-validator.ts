@@ -53,7 +53,8 @@ const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request:
   const folder = ["drafts", pluginId];
   // Fails if the folder is a symlink.
   const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder);
-  // Not `workspace.readPluginManifest`: it reads the installed manifest if the draft is not listed.
+  // `workspace.readPluginManifest` can read the installed plugin's manifest, if the draft has no
+  // `plugin.json`.
   const manifest = yield* readPluginManifest(workspaceRoot, folder);
   if (manifest.pluginId !== pluginId) {
     return yield* new DcpDraftIdentityMismatchError({

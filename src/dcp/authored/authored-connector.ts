@@ -1,4 +1,7 @@
-/** What authored connectors have in common: their manifest, and the reuse of fingerprints. */
+/**
+ * What the connectors of authored sources have in common: their manifest, and the reuse of
+ * fingerprints. An authored source is described in JSON, not written as code.
+ */
 import type { DcpConnectorManifest } from "../contract/connector-manifest.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";
 import type { DcpSourceDefinition } from "../contract/source-definition.ts";

@@ -1,7 +1,7 @@
 /**
- * Replays recorded API responses to an authored source, and checks that the source returns the
- * expected rows. Uses no network: the responses and the time come from the recording, and all
- * secrets have the same fixed value.
+ * Replays recorded API responses to an authored source, which is described in JSON, and checks that
+ * the source returns the expected rows. Uses no network: the responses and the time come from the
+ * recording, and all secrets have the same fixed value.
  */
 import { Data, Schema } from "effect";
 import { errorMessage } from "../../base/error-cause.ts";

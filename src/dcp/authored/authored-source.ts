@@ -1,4 +1,7 @@
-/** Turns an authored source's specification into a connector with that one source. */
+/**
+ * Turns the specification of an authored source into a connector with that one source. An authored
+ * source is described in JSON, not written as code.
+ */
 import { canonicalJson } from "../contract/canonical-json.ts";
 import type { DcpExecutionResult } from "../contract/execution.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";

@@ -1,4 +1,4 @@
-/** The result of one check in a fixture run. */
+/** The result of one check of a source that runs with recorded answers. */
 export interface FixtureCheck {
   readonly checkId: string;
   readonly status: "passed" | "failed" | "warning";

@@ -1,6 +1,6 @@
 /**
- * Creates the fingerprint of an authored source. If the source has an `etag` or a similar header, a
- * HEAD request reads it.
+ * Creates the fingerprint of an authored source, which tells whether an earlier result can be used
+ * again. If the source has an `etag` or a similar header, a HEAD request reads it.
  */
 import { canonicalJson } from "../contract/canonical-json.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";

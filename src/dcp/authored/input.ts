@@ -1,4 +1,7 @@
-/** Validates and normalizes the input of an authored source, for use in its templates. */
+/**
+ * Validates and normalizes the input of an authored source. The source's templates, such as that of
+ * the URL, contain placeholders for this input.
+ */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { type JsonObject, ownMember } from "./json-object.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";

@@ -1,4 +1,7 @@
-/** Replays recorded exchanges between a Known-SQL source and the host's SQL transport. */
+/**
+ * Checks a Known-SQL source with recorded answers to its SQL, in place of the plugin host's SQL
+ * transport.
+ */
 import { Data, Schema } from "effect";
 import { FreeRecord, IsoTimestamp } from "../contract/fields.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";

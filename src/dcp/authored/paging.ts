@@ -1,4 +1,7 @@
-/** Pages through an authored source: the parameters of each request, and which page is the last. */
+/**
+ * Finds out how to request the next page of an authored source, and which page is the last. An
+ * authored source reads an API as its JSON specification says.
+ */
 import { lookupResponsePath } from "./response-rows.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";
 import type { DcpAuthoredPagination } from "./source-spec.ts";

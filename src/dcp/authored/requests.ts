@@ -1,4 +1,7 @@
-/** Builds the requests of an authored source, and sends them with the host's `httpFetch`. */
+/**
+ * Builds the requests of an authored source from its JSON specification, and sends them with the
+ * host's `httpFetch`.
+ */
 import type { JsonObject } from "./json-object.ts";
 import { type PageState, pagingParameters } from "./paging.ts";
 import { DcpAuthoredRuntimeError } from "./runtime-errors.ts";

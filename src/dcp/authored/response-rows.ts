@@ -1,4 +1,4 @@
-/** Finds the rows in an answer of an authored source. */
+/** Finds the rows in an API's answer, at the path that the source's specification names. */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { canonicalJson } from "../contract/canonical-json.ts";
 import { type JsonObject, ownMember } from "./json-object.ts";

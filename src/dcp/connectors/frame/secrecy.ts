@@ -4,8 +4,8 @@ import { Array as Arrays, Effect, ParseResult, Redacted, type Tracer } from "eff
 import { redactSecretValues } from "../../host-fetch/redaction.ts";
 
 /**
- * Texts can be cut off inside a secret. A shorter part of a secret is not redacted, since it can
- * occur by chance.
+ * A text can be cut off inside a secret. The part that is left is redacted if it has at least this
+ * length. A shorter one can occur by chance.
  */
 const MIN_CUT_LENGTH = 8;
 const OMITTED = "(omitted)";

@@ -18,7 +18,7 @@ vi.mock("node:fs/promises", async (original) => {
   const watched = ["cp", "link", "mkdir", "mkdtemp", "open", "rename", "rmdir"].map((call) => [
     call,
     async (...values: unknown[]) => {
-      // The path can lead through `/proc/self/fd`.
+      // Resolves the path, since it can lead through `/proc/self/fd`.
       watcher.see(call, realPath(String(values[0]))!, values[1]);
       return real[call]!(...values);
     },
@@ -181,6 +181,7 @@ it.scopedLive("an update installs the draft that was checked, not a later change
     yield* prepareDraft(workspace, { pluginVersion: "2.0.0", trust });
     cpSync(draft, greedy, { recursive: true });
     cpSync(harmless, draft, { recursive: true });
+    // When the update has begun, the harmless draft is replaced by one that may reach another host.
     watcher.see = () => {
       const audit = readFileSync(join(workspace.root, "audit", "events.ndjson"), "utf8");
       if (!/"update_started".*"2\.0\.0"|"2\.0\.0".*"update_started"/.test(audit)) return;
