@@ -15,7 +15,7 @@ import {
 export type PermissionDecision = typeof DcpPluginPermissionDecisionSchema.Type;
 
 export const ExecuteDcpPluginPayload = Schema.Struct({
-  /** Identifies the execution, in the egress broker too. */
+  /** Identifies the execution in both processes, and in its HTTP requests to the main process. */
   requestId: Schema.NonEmptyString,
   pluginId: Schema.NonEmptyString,
   pluginVersion: Schema.NonEmptyString,

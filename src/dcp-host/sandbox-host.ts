@@ -120,7 +120,7 @@ async function execute(
   }
 }
 
-/** Running executions fail. */
+/** Ends the sandbox process. Executions that are still running fail. */
 export async function disposeDcpSandboxHost(): Promise<void> {
   await host?.dispose();
 }

@@ -24,7 +24,7 @@ export type PinnedResponse = Omit<DcpHostFetchResponse, "url" | "redirected">;
 /** Follows no redirect. */
 export async function fetchWithPinnedAddresses(request: PinnedRequest): Promise<PinnedResponse> {
   const { url, method, body = null, signal } = request;
-  // The bundled `undici` has only a default export.
+  // In a release, `undici` is bundled, and then has only a default export.
   const { Agent, fetch } = (await import("undici")).default;
   const lookup = createPinnedLookup(url.hostname, request.resolvedAddresses);
   const dispatcher = new Agent({ connect: { lookup } });

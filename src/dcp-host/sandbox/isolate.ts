@@ -22,7 +22,7 @@ export interface SourceFile {
 export interface Service {
   /** Called with values from plugin code, which must be decoded. */
   readonly answer: (...values: unknown[]) => unknown;
-  /** `answer` gets the plugin's JSON text unparsed, which avoids escaping large data twice. */
+  /** If true, `answer` gets the plugin's JSON text unparsed. So large data is escaped only once. */
   readonly takesText?: boolean;
   /** How many calls are served at the same time. Limits the memory that large answers need. */
   readonly atOnce?: number;

@@ -37,7 +37,8 @@ export function guardLists(mostItems = 134_000_000): void {
     let count = 0;
     for (let found; count <= enough && (found = exec(pattern, text)); count++) {
       if (found[0] !== "") continue;
-      // Skips both halves of a surrogate pair: from its middle, a Unicode pattern would step back.
+      // After an empty match, goes on behind the next character. An emoji is a pair of units: from
+      // its middle, a Unicode pattern would go back to its start, and the loop would never end.
       const isPair = codePointAt(text, pattern.lastIndex) > 0xffff;
       pattern.lastIndex += isPair ? 2 : 1;
       if (isPair) count++;

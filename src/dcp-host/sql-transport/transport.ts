@@ -111,7 +111,7 @@ async function post(
   endpoint: URL,
   content: { headers: Record<string, string>; body: string; signal: AbortSignal },
 ): Promise<unknown> {
-  // The bundled `undici` has only a default export.
+  // In a release, `undici` is bundled, and then has only a default export.
   const { Agent, fetch } = (await import("undici")).default;
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 }); // a query may take an hour
   try {

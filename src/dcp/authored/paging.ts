@@ -17,7 +17,7 @@ export interface PageState {
 
 export interface NextPage {
   readonly state: PageState;
-  /** Requested unchanged, without templates and parameters. */
+  /** The URL that the API has given for this page. It is requested without changes. */
   readonly url?: string;
 }
 

@@ -18,7 +18,7 @@ export function canonicalJson(value: unknown): string {
   return write(value, { member: "undefined", element: "" });
 }
 
-/** Writes missing values as null. Preview tokens are computed from this text. */
+/** Writes missing values as null. The tokens of update previews are computed from this text. */
 export function canonicalPreviewJson(value: unknown): string {
   return write(value, { member: "null", element: "null" });
 }

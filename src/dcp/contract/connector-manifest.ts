@@ -6,7 +6,7 @@ import { DcpTrustTier } from "./vocabularies.ts";
 
 export const DcpConnectorAuth = Schema.Union(
   Schema.Struct({ type: Schema.Literal("none") }),
-  /** Settings and tokens come from the organisation's connections of these kinds. */
+  /** The connector uses the settings and tokens of the organisation's connections to a vendor. */
   Schema.Struct({
     type: Schema.Literal("connection"),
     connectionKinds: Schema.Array(Schema.NonEmptyString),

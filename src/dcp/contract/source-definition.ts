@@ -27,7 +27,10 @@ export const DcpTabularSchema = Schema.Struct({
 }).annotations({ identifier: "DcpTabularSchema" });
 export type DcpTabularSchema = typeof DcpTabularSchema.Type;
 
-/** An `inferred` schema is derived from the rows. A `dynamic` one is known only after a run. */
+/**
+ * How a source's schema becomes known: `declared` in its definition, `inferred` from the rows, or
+ * `dynamic`, which means that the connector reports it with each result.
+ */
 export const DcpSchemaStrategy = Schema.Union(
   Schema.Struct({ type: Schema.Literal("declared"), schema: DcpTabularSchema }),
   Schema.Struct({ type: Schema.Literal("inferred"), schema: optional(DcpTabularSchema) }),

@@ -16,7 +16,7 @@ export class DcpSourceError extends Data.TaggedError("DcpSourceError")<{
   readonly cause: unknown;
 }> {}
 
-/** Returns a function for `Effect.mapError`. */
+/** Returns a function that wraps any error in a `DcpSourceError`, for `Effect.mapError`. */
 export function dcpSourceErrorFor(
   phase: DcpSourcePhase,
   connectorId: string,

@@ -66,7 +66,7 @@ export function zoneOffset(timeZone: string): ZoneOffset | undefined {
       .map(Number);
     return Date.UTC(year!, month! - 1, day, hour, minute, second) - Math.floor(asked / 1000) * 1000;
   };
-  // Caches the offset of each day, since the lookup is slow. Null means that it changes that day.
+  // Caches the offset of each day, since the lookup is slow. Null: the offset changes on that day.
   const offsets = new Map<number, number | null>();
   return (instant) => {
     const day = Math.floor(instant / DAY_MS);

@@ -72,8 +72,8 @@ function findBundler(): string {
 }
 
 /**
- * For each platform, a package of its own contains the native program. The main package contains a
- * script that needs `node` on the PATH, until its installation replaces that by the native program.
+ * Prefers the native program in the package for this platform. In the main package, there can still
+ * be a script that needs `node` on the PATH: only its installation puts the native program there.
  */
 function installedBundler(): string | undefined {
   const platformPackage = `@esbuild/${process.platform}-${process.arch}`;

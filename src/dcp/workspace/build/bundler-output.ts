@@ -1,6 +1,6 @@
 /**
- * Removes private text and the copy's paths from the bundler's output, and then stores it in the
- * draft.
+ * Cleans the output that the bundler has written into the copy of a draft: removes private text, and
+ * turns paths in the copy into paths in the draft. Then stores the output in the draft.
  */
 import { realpathSync } from "node:fs";
 import { readdir, writeFile } from "node:fs/promises";
@@ -39,8 +39,9 @@ export const cleanBundlerOutput = Effect.fnUntraced(function* (
       readPluginTextFile(output, name),
       Schema.decodeUnknown(SourceMap),
     );
-    // A source can name any file of the user as its source map, and the bundler copies from there.
-    // So texts and names are removed, and only the paths of the plugin's own files stay.
+    // A plugin's source can name any file of the user as its source map, and the bundler copies
+    // texts and names from that file. So these are removed, and only the paths of the plugin's own
+    // files stay.
     const sources = map.sources.map((source) => sourceInDraft(copy, source, isOwnFile));
     const shown = JSON.stringify({ ...map, sources, names: map.names.map(() => "") });
     yield* callFileSystem(() => writeFile(join(output, name), shown));
