@@ -74,7 +74,7 @@ describe("profileCsvFile", () => {
     await expect(profile("PK\x03\x04\x14\0\b\b")).rejects.toThrow("save it as CSV first");
   });
 
-  it("does not find millions of columns in a large file without line feeds", async () => {
+  it("limits the number of columns in a large file that is a single line", async () => {
     const { columnSchema } = await profile("1,".repeat(2_000_000));
     expect(columnSchema.length).toBeLessThan(1_000_000);
   });

@@ -49,7 +49,7 @@ it("looks up the id of its project, and adds attribute columns with their types"
   expect(requests[2]?.url.match(/field=environment/g)).toHaveLength(1);
 });
 
-it("lists the available projects if one is not found, and stops after 200 pages", async () => {
+it("names the available projects if the requested one is not found, and stops after 200 pages", async () => {
   expect(
     (await failure({ source: "logs", input: { project: "web" }, answer: projects })).message,
   ).toContain("p99, api. You can also use a numeric project ID.");
