@@ -1,5 +1,5 @@
 /**
- * Cleans the output that the bundler has written into the copy of a draft: removes private text, and
+ * Cleans the output that the bundler wrote into the copy of a draft. Removes private text, and
  * turns paths in the copy into paths in the draft. Then stores the output in the draft.
  */
 import { realpathSync } from "node:fs";
