@@ -17,7 +17,9 @@ export function parseProviderAuthMethods(value: unknown): ProviderAuthMethod[] {
   });
 }
 
-/** Drops the inputs of prompts that are hidden now because the user has changed another answer. */
+/**
+ * Returns the inputs whose prompts are visible. A prompt can depend on the answer to another one.
+ */
 export function visibleInputs(method: ProviderAuthMethod, inputs: Inputs): Inputs {
   const visible = (method.prompts ?? []).filter(
     ({ when }) => !when || ((inputs[when.key] ?? "") === when.value) === (when.op === "eq"),

@@ -26,6 +26,7 @@ function withClient(client: object) {
 }
 
 const ONLY_OWN = { key: "kind", op: "eq", value: "own" };
+/** OpenCode's ways to sign in. Some entries are damaged, or unknown to the settings page. */
 const auth = async () => ({
   data: {
     openai: [

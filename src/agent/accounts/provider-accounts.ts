@@ -1,8 +1,8 @@
 /**
- * Connects and disconnects the user's own accounts, for the settings page. All OpenCode servers
- * share the stored accounts, so one that belongs to no chat, the auth runtime, handles all
- * requests. A running OpenCode does not notice a change, so each change replaces all runtimes that
- * use OpenCode.
+ * Connects and disconnects the user's own accounts with model providers, for the settings page. All
+ * requests go to one OpenCode server that belongs to no chat, the auth runtime. All OpenCode
+ * servers share the stored accounts, but a running one does not notice a change. So each change
+ * replaces all runtimes that use OpenCode.
  */
 import type { OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import { Effect, Schema } from "effect";
@@ -84,7 +84,8 @@ export const startProviderOauth = Effect.fn("providers.startOauth")(function* (
 });
 
 /**
- * Without a code, waits until the user has signed in in the browser, or until OpenCode gives up.
+ * Finishes the sign-in. If the user gets no code to enter, waits until the sign-in in the browser
+ * is complete, or until OpenCode gives up.
  */
 export const completeProviderOauth = Effect.fn("providers.completeOauth")(function* (
   input: typeof LocalAgentProviderOauthCompleteInputSchema.Type,

@@ -29,7 +29,7 @@ export async function saveAgentMessages(
   await callLocalAgentRpc(context, "SaveAgentMessages", { agentId, messages }, 15_000);
 }
 
-/** The ids of the messages that the cloud holds of the chat. */
+/** Returns the ids of the messages that the cloud has stored for the chat. */
 export async function readSavedMessageIds(context: LocalAgentContext): Promise<string[]> {
   const { agentId } = context;
   const messages = await callLocalAgentRpc(context, "GetAgentMessages", { agentId }, 15_000);

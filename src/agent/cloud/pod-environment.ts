@@ -1,6 +1,6 @@
 /**
- * Defines the environment variables and the configuration of an agent that runs in the product's
- * cloud. The desktop does not use them itself.
+ * Defines the environment variables and the configuration of an agent that runs in a pod (a
+ * container) of the product's cloud. The desktop itself does not use them.
  */
 import { Either, ParseResult, Schema } from "effect";
 import { SQL_DIALECTS } from "../../sql/dialect-keys.ts";

@@ -10,8 +10,8 @@ export function isCsvFile(name: string, path: string, fileType?: string | null):
 }
 
 /**
- * Returns the command that loads a file's rows into a node. `input` is the complete input of the
- * connector.
+ * Returns the command with which an agent loads a file's rows into its database, as a node of its
+ * data flow. `input` is the complete input of the connector.
  */
 export function csvLoadCommand(
   sourceKey: "local" | "uploaded",

@@ -32,7 +32,7 @@ export function labelledList(label: string, values: unknown): string | undefined
   return labelled(label, listOrEmpty(values).map(textOf).filter(Boolean).join(", "));
 }
 
-/** An empty record is shown too. */
+/** Returns undefined for a value that is not a record. An empty record is shown as `{}`. */
 export function labelledJson(label: string, value: unknown): string | undefined {
   return isPlainRecord(value) ? `${label}: \`${JSON.stringify(value)}\`` : undefined;
 }

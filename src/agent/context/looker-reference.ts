@@ -47,7 +47,7 @@ function referenceOf(fields: Fields): LookerContextMetadata | undefined {
 function decodeHex(digits: string): string | undefined {
   if (digits.length % 2 !== 0 || !/^[0-9a-f]+$/.test(digits)) return undefined;
   try {
-    // `Buffer` itself would silently replace invalid bytes.
+    // Throws if bytes are invalid. `Buffer` itself would silently replace them.
     const strict = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
     return strict.decode(Buffer.from(digits, "hex"));
   } catch {

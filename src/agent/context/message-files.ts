@@ -19,9 +19,9 @@ const SHOWN_TYPES = {
 };
 
 /**
- * Saves each file that the model does not get itself in the agent's work directory, and tells the
- * model the path. These are files of other types, and all files of earlier turns, of which the
- * model gets only the text.
+ * Saves files in the agent's work directory if the model does not get them directly, and tells the
+ * model their paths. These are files of types that are not listed above, and all files of earlier
+ * turns.
  */
 export async function placeMessageFiles(
   messages: readonly UIMessage[],

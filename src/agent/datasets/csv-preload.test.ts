@@ -14,6 +14,7 @@ import { buildLocalCsvDatasetsNotice } from "./csv-notice.ts";
 import { preloadLocalCsvDatasets } from "./csv-preload.ts";
 import { cloudWithDatasets, datasetItem } from "./testing/dataset-cloud.ts";
 
+/** Takes the place of the `kelto` tool. The name of the dataset decides how a call ends. */
 const KELTO = `#!/bin/sh
 echo "$HALVEX_JWT_TOKEN $*" >> calls
 case "$5" in
@@ -40,7 +41,7 @@ async function setUp() {
       resolveLocalCsvForDataset: async ({ datasetId }) => (lost.has(datasetId) ? undefined : FILE),
     },
   });
-  vi.stubEnv("VITE_PORT", new URL(serverUrl).port);
+  vi.stubEnv("VITE_PORT", new URL(serverUrl).port); // local URLs of the cloud get this port
   const quit = new AbortController();
   const preload = (ids: readonly string[], known = new Map()) => {
     const items = ids.map((id) => datasetItem(id));
@@ -81,7 +82,8 @@ it("loads each local CSV dataset once, goes on after a failure, and reveals no f
   const preload = (known = new Map()) => load(all, known);
   expect((await preload()).unmaterialized[0]?.reason).toBe("kelto CLI wrapper unavailable");
 
-  // Another chat in the folder has a table for the same dataset, and one for something else.
+  // Another chat in this folder has two tables. The first has the same dataset, so its name is used
+  // again. The second has other data.
   const nodes = [
     { nodeId: "a", spec: { outputTableName: "SALES_2024", input: { localSourceRef: ids[0] } } },
     { nodeId: "b", spec: { outputTableName: "SALES_2024_2" } },

@@ -34,7 +34,7 @@ export const withAgentDuckDbConnection = <A, E>(
     Effect.scoped,
   );
 
-/** Checks that the database can be opened, for programs that start an agent elsewhere. @public */
+/** Checks that the database can be opened. Used by other programs that start an agent. @public */
 export const checkAgentDuckDb = Effect.fn("cliAgent.startup.ensureDuckDB")(function* (
   path: string,
 ) {
@@ -128,7 +128,8 @@ async function openInstance(path: string) {
   const settings = {
     // Otherwise a statement could make DuckDB download and run extensions.
     autoinstall_known_extensions: "false",
-    // Beside the database, a command could put a symlink where DuckDB writes next.
+    // The folder for data that does not fit into memory. By default it is beside the database,
+    // where a command could replace it with a symlink.
     temp_directory: join(agentApplication().userData, "duckdb-temporary"),
     // Writes each table directly into the file. Otherwise DuckDB would later open a write-ahead
     // log, and follow a symlink that a command had created in the log's place.

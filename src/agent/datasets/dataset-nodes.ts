@@ -99,6 +99,7 @@ const FIELD_TYPES = [
   [/./s, "string"],
 ] as const;
 
+/** Returns what connector plugins (DCP) call this SQL column type. */
 export function columnTypeToDcpFieldType(typeName: string) {
   return FIELD_TYPES.find(([words]) => words.test(typeName.toLowerCase()))?.[1] ?? "unknown";
 }

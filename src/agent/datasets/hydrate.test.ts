@@ -37,6 +37,7 @@ async function setUp() {
   const { serverUrl, close } = await startAgentRpcService(cloud.answers);
   onTestFinished(close);
   onTestFinished(() => void vi.unstubAllEnvs());
+  // DuckDB could take these names for a partition, a pattern or the end of a text.
   const workDir = join(temporaryFolder(), "env=prod", "[a] folder's name");
   mkdirSync(workDir, { recursive: true });
   const duckdbPath = agentDatabasePath(workDir);
@@ -148,6 +149,7 @@ describe("the table names of loaded datasets", () => {
     const items = ["first", "later"].map((tableName) => datasetItem(add({ tableName })));
     await hydrate(...items);
     const path = join(workDir, "dag-a1.json");
+    // Earlier versions put two datasets into one table if only the letter case differed.
     writeFileSync(path, readFileSync(path, "utf8").replaceAll('"later"', '"FIRST"'));
     const [first, later] = await hydrate(...items);
     expect([first?.tableName, later?.tableName]).toEqual(["first", "later"]);
@@ -404,7 +406,7 @@ describe("the download of a result", () => {
       else response.writeHead(302, { location: asked === "/moved" ? "result" : asked }).end();
     });
     const read = (file: string) => {
-      expect(found("*/*")).toEqual([file]); // in a folder where no command can replace the file
+      expect(found("*/*")).toEqual([file]); // in a work directory that is hidden from commands
       return readFile(file, "utf8");
     };
     expect(await withResultFile(url + path, read).catch(errorMessage)).toBe(outcome);

@@ -1,4 +1,7 @@
-/** Decides which tagged datasets are loaded, and which ones stop the turn. */
+/**
+ * Decides which of the datasets that the user has tagged in the chat are loaded, and which ones
+ * stop the turn.
+ */
 import { Data } from "effect";
 import type {
   DatasetSourceContext,

@@ -1,6 +1,7 @@
 /**
- * Loads the managed datasets that a chat has tagged. Checks access and freshness of all datasets
- * before it writes the first table.
+ * Loads the managed datasets that the user has tagged in a chat into the agent's database. The
+ * cloud keeps a copy of each managed dataset, and refreshes it. Checks access and freshness of all
+ * datasets before it writes the first table.
  */
 import type { DuckDBConnection } from "@duckdb/node-api";
 import {
@@ -63,7 +64,7 @@ export interface ManagedLoad {
   /** The local CSV datasets that already have a table in this chat. */
   readonly localCsvDatasets?: Iterable<PreloadedCsvDataset> | undefined;
   readonly maxProjectExpandedDatasets?: number | undefined;
-  /** If set, only datasets whose source has this runner are loaded. */
+  /** If set, skips datasets whose connector runs elsewhere. "server" means in the cloud. */
   readonly sourceRunner?: SourceRunner | undefined;
 }
 
@@ -149,8 +150,8 @@ async function verifiedDatasets(load: ManagedLoad) {
 }
 
 /**
- * Returns the SQL addresses by dataset id. They are optional: without one, the agent refers to the
- * table by its node.
+ * Returns the names by which SQL can address the datasets, by dataset id. They are optional:
+ * without such a name, the agent refers to the table by its node.
  */
 async function sqlAddressesOf(load: ManagedLoad): Promise<Map<string, ManagedSqlAddress>> {
   const catalog = await getManagedDatasetQueryCatalog(load).catch(() => []);

@@ -1,4 +1,4 @@
-/** What can go wrong between finding OpenCode's executable and having a session of it. */
+/** The errors of finding OpenCode's executable, starting its server and opening a session. */
 import { Schema } from "effect";
 
 const fields = { message: Schema.String };

@@ -15,8 +15,8 @@ export class EmailPluginStagingError extends Schema.TaggedError<EmailPluginStagi
 const GATEWAY_PLUGIN_FILE = "bifrost-session-stickiness.ts";
 
 /**
- * Lets the gateway keep all requests of a session on one machine. Used if the build ships no plugin
- * for this.
+ * Lets the gateway, the product's service for AI models, keep all requests of a session on one
+ * machine. Used if the build ships no plugin for this.
  */
 const gatewaySessionStickinessPlugin = `const NAMING_KEYS = ["id", "name", "model", "modelID", "modelId", "providerID", "providerId"];
 const NEEDS_AFFINITY = /^(?:kelto(?:$|[/-])|fireworks(?:$|\\/))|\\/fireworks\\//i;
@@ -94,7 +94,7 @@ export default async () => {
 `;
 
 /**
- * Only logs if the plugins are missing. But fails if the e-mail plugin is there without its
+ * Logs a warning if the plugins are missing. Throws only if the e-mail plugin is there without its
  * libraries.
  */
 export async function stageOpencodePlugins(opencodeFolder: string, isGatewayMode: boolean) {

@@ -1,7 +1,8 @@
 /**
  * Provides the packages that OpenCode needs for plugins. If there is a plugin, OpenCode installs
  * packages into each of its configuration folders before it answers, which takes over a minute
- * without a network. So the application ships these packages, and links them into the folders.
+ * without a network. So the application ships these packages already installed (the "prebake"), and
+ * links them into the folders.
  */
 import { existsSync, type Stats } from "node:fs";
 import {

@@ -1,4 +1,4 @@
-/** Chooses the Claude model for a turn of the Pi harness. */
+/** Chooses the Claude model for a turn with Pi. */
 import { Effect } from "effect";
 import { isObjectRecord } from "../../base/untyped-values.ts";
 import { GATEWAY_SMALL_MODEL, splitModelRef } from "../providers/models.ts";

@@ -1,6 +1,6 @@
 /**
- * Turns each event that Pi sends into events of the harness. Pi's events must come in their
- * original order.
+ * Turns each event that Pi sends into events of `harness-contract.ts`, which do not depend on Pi.
+ * Pi's events must come in their original order.
  */
 import type { HarnessEvent, HarnessFinishReason } from "./harness-contract.ts";
 import {

@@ -1,4 +1,7 @@
-/** The agent harness that runs turns with Pi. Each layer starts a Pi process of its own. */
+/**
+ * Runs turns with Pi, behind the interface in `harness-contract.ts`. Each layer starts a Pi process
+ * of its own.
+ */
 import { Context, Effect, Layer, Option, Stream } from "effect";
 import {
   ClaudeCredStore,
@@ -169,7 +172,7 @@ function tapApprovalRequests(
 class DcpPermissionPolicy extends Context.Tag("kelto/AgentHarness/Pi/DcpPermissionPolicy")<
   DcpPermissionPolicy,
   {
-    /** Returns none if the user has to be asked. */
+    /** Returns `Option.none()` if the user has to be asked. */
     readonly evaluate: (
       request: HarnessApprovalRequest,
     ) => Effect.Effect<Option.Option<HarnessApprovalDecision>>;

@@ -1,6 +1,7 @@
 /**
- * Makes a harness session usable as a language model of the AI library. The newest user messages go
- * to the agent, and what the agent says and does is streamed back.
+ * Makes a session with an agent program (a harness, such as Pi) usable as a language model of the
+ * AI library. The newest user messages go to the agent, and what the agent says and does is
+ * streamed back.
  */
 import type {
   LanguageModelV3,

@@ -51,6 +51,7 @@ it("loads the guards and tools that the rules and variables require, and writes 
   const filters = /"allowRead":[^\]]*"(.*seccomp)"/.exec(read("bash-sandbox.mjs"))?.[1] ?? "";
   expect(readdirSync(join(filters, process.arch))).toContain("apply-seccomp");
 
+  // The user pays for Claude with an API key, not with a subscription.
   vi.stubEnv("KELTO_PI_ANTHROPIC_BYOK", "1").stubEnv("KELTO_CLAUDE_EXECUTABLE", "/missing/claude");
   const full = await prepare({ env: AGENT, fsRules: [], runtimeWorkDir: cwd });
   expect(extensionsOf(full.args)).toEqual([
@@ -108,7 +109,7 @@ it("writes a gate that applies the file rules to Claude's built-in tools", async
     );
   }
 
-  // As a command of a chat that works in the folder above can do.
+  // A command of a chat that works in the folder above can do the same.
   renameSync(cwd, `${cwd}-moved`);
   symlinkSync(home, cwd);
   expect(await gate("Read", { file_path: "x" })).toMatchObject({ behavior: "deny" });

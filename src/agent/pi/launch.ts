@@ -86,7 +86,8 @@ export function buildPiSpawnParams(options: PiHarnessSpawnOptions): PiSpawnParam
       skillPaths.flatMap((folder) => ["--skill", folder]),
       ["--mode", "rpc", "--no-session"],
     ].flat(),
-    // A chat that works in a folder above can replace this one by a symlink later.
+    // Pi gets the real path, because a chat that works in a folder above can replace this folder
+    // with a symlink later.
     cwd: realPath(cwd) ?? cwd,
     env: { ...process.env, ...options.env, ...runtime?.extraEnv },
     bridge: resolvePiBridgeSettings(runtime),

@@ -1,4 +1,7 @@
-/** Turns the events of a harness into the parts of a language model's stream. */
+/**
+ * Turns the events of an agent program (see `harness-contract.ts`) into the parts of a language
+ * model's stream.
+ */
 import type { JSONValue, LanguageModelV3StreamPart, LanguageModelV3Usage } from "@ai-sdk/provider";
 import {
   type HarnessEvent,

@@ -20,6 +20,7 @@ const mcpConnection = { connectionId: "m", url: "u", headers: { key: "mcp-secret
 const INPUTS = {
   organizationSettings: {
     customInstructions: "Count in dozens.",
+    // "constructor" is also a key of every object, which must not confuse the look-up of skills.
     orgCustomAgentSkills: [
       { id: "constructor", content: "The organisation's" },
       { id: "deploy", content: "x", invocationMode: "command" },
@@ -129,7 +130,7 @@ describe("when the combined request fails", () => {
 
   it.scoped("after the combined request has failed, separate requests return the same data", () =>
     Effect.gen(function* () {
-      let failuresLeft = 2;
+      let failuresLeft = 2; // the settings are requested up to three times
       const { resolve, warnings } = yield* setUp({
         GetCliAgentRuntimeConfigInputs: refuse,
         GetOrganizationSettings: () =>

@@ -1,6 +1,6 @@
 /**
- * Checks whether an agent can use the product's model gateway, and decides what follows if it
- * cannot.
+ * Checks whether an agent can use the gateway, the product's service for AI models. If not, tells
+ * whether the gateway is disabled or has failed.
  */
 import { Context, Effect, Layer, Schema } from "effect";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
@@ -28,7 +28,7 @@ export const layer = Layer.succeed(GatewayConfig, {
       catch: (cause) => new GatewayProbeError({ message: "LLM proxy status probe failed", cause }),
     }).pipe(
       Effect.catchTag("GatewayProbeError", (error) => {
-        // If the token is not a valid header value, the error message quotes it.
+        // Removes the token, which the message quotes if it is not a valid header value.
         const message = errorMessageWithCause(error).replaceAll(
           context.cliToken.trim() || "[token]",
           "[token]",

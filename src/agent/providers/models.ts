@@ -1,6 +1,6 @@
 /**
- * Chooses the model for a turn of OpenCode: the gateway's, or one of an account that the user has
- * connected.
+ * Chooses the model for a turn of OpenCode: the one of the gateway (the product's own service), or
+ * one of an account that the user has connected.
  */
 import { Effect, Schema } from "effect";
 import type { LocalAgentResolvedModelSchema } from "../../contract/desktop-contract/local-agent.ts";

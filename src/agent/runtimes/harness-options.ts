@@ -1,4 +1,4 @@
-/** What a runtime hands to the Pi harness when a session of it is opened. */
+/** Builds the options with which a runtime starts Pi, when a session is opened. */
 import { delimiter, join } from "node:path";
 import { agentApplication } from "../application.ts";
 import type { PiHarnessSpawnOptions } from "../pi/harness-contract.ts";

@@ -60,7 +60,7 @@ export function spareServers() {
   return { make, take, end };
 }
 
-/** Without a spare, a chat starts its own server. */
+/** Returns undefined if no spare server can be started. The chat then starts its own server. */
 async function startSpare(): Promise<SpareServer | undefined> {
   // The executable would have to be downloaded first.
   if (!existsSync(resolveOpencodeExecutablePath())) return undefined;

@@ -20,7 +20,7 @@ export function parseSkillMentions(
 /** Presets saved long ago still ask for the e-mail skill by its retired id. */
 export function rewriteLegacySkillMentions(text: string): string {
   const rewrite = (mention: string) => (mention === "$kelto-email" ? "$kelto-org-email" : mention);
-  // The split pieces include the code spans, which are every second piece.
+  // `split` also returns the code spans, at the odd indexes. They stay unchanged.
   return text
     .split(CODE_SPAN)
     .map((piece, index) => (index % 2 === 0 ? piece.replace(MENTION, rewrite) : piece))

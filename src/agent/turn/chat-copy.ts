@@ -187,8 +187,8 @@ export class ChatCopy {
     if (this.#isSaved) return;
     const context = this.#context;
     const messages = this.#hasUnsavedMessages ? this.#messages : [];
-    // A status that the cloud already has is sent again with the messages, unless the newest
-    // message has no answer.
+    // The status is sent together with the messages, even if the cloud already has it. But if the
+    // newest message has no answer, its status is sent only once.
     const hasAnswer = this.#newest?.entry.answer !== undefined;
     const end = this.#end?.isSaved && !hasAnswer ? undefined : this.#end;
     this.#hasUnsavedMessages = false;

@@ -65,8 +65,8 @@ export const chatTooLongMessage =
   "This chat has become too long for the AI model. Send a shorter message to continue. The agent will then see only the latest part of the chat.";
 
 /**
- * The first class that matches an error decides. Some classes have a sentence of their own for the
- * user, but the code of an unclassified error.
+ * The first class that matches an error applies. Two of the classes only have a sentence of their
+ * own for the user, and share the code of unclassified errors.
  */
 const FAILURE_CLASSES = [
   {

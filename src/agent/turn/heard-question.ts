@@ -43,8 +43,8 @@ export const questionsOfOtherSessions = ({
 
 /**
  * Returns whether a session still matches the chat. `heard` is the newest message that the session
- * has received. The session does not match if the user has edited the chat or continued it
- * elsewhere.
+ * has received, and `underway` has the ids of messages that still wait for an answer. The session
+ * does not match if the user has edited the chat or continued it elsewhere.
  */
 export function knowsChat(
   heard: HeardQuestion | undefined,

@@ -74,8 +74,8 @@ export async function openSession(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
 
 /**
  * Lets the next message begin a new session, if this turn failed because of what its session now
- * holds. OpenCode and Pi would send a file that the model refuses again with every later message,
- * and Pi also a message that is too long.
+ * holds. Otherwise every later message would send the model the file that it has refused. With Pi,
+ * the same is true of a message that is too long.
  */
 export function leaveSpoiltSession(turn: PreparedTurn): void {
   const { sessions, runtime, model, modelMessages, outcome } = turn;

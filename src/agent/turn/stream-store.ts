@@ -91,9 +91,9 @@ export function completeEntry(entry: StreamEntry): void {
 }
 
 /**
- * The page can send the next message just as an answer ends, and then has only the beginning of
- * that answer, or nothing. This function puts the whole answer there. An answer that the page has
- * changed on purpose stays as it is. Returns the same list if no answer was cut short.
+ * Returns the posted messages with all answers complete. The page can send the next message just as
+ * an answer ends, and then has only the beginning of that answer, or nothing. An answer that the
+ * page has changed on purpose stays as it is. Returns the same list if no answer was cut short.
  */
 export function withWholeAnswers(store: StreamStore, posted: UIMessage[]): UIMessage[] {
   const complete = [...store.values()].filter(({ isComplete }) => isComplete);

@@ -88,8 +88,8 @@ export function writeAgentEnvFile(
 ): void {
   const variables = buildAgentRuntimeEnv(context, extra, folder, connectionInfo);
   const before = readFileIfPresent(path)?.toString() ?? "";
-  // Variables of an earlier message that the new message does not have. Without `unset`, the tool
-  // would inherit them from the running program.
+  // Unsets the variables of an earlier message that the new message does not have. Otherwise the
+  // tool would inherit them from the running program.
   const withdrawn = [...ADDITIONAL_VARIABLES, "TRACEPARENT"].filter(
     (name) => !(name in variables) && before.includes(name),
   );

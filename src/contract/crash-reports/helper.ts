@@ -1,6 +1,6 @@
 /**
- * Starts crash reporting in a helper process, whose entry file must call this first. The main
- * process switches it on through environment variables. Sentry is loaded only if it is used.
+ * Starts crash reporting in a helper process, whose entry file must call this first. Loads Sentry
+ * only if the environment variables from the main process enable it.
  */
 import { sanitizeBreadcrumb, sanitizeEvent, sanitizeLog } from "./redaction.ts";
 import {

@@ -110,7 +110,7 @@ export const LocalAgentStopStreamResultSchema = Schema.Struct({
 
 export const CodeIndexingRunStatusSchema = Schema.Literal("started", "accepted");
 
-/** Names the run to read. Also used to clear a run. */
+/** The input for reading a run, and for clearing one. */
 export const CodeIndexingRunGetInputSchema = Schema.Struct({ runKey: NonEmptyString });
 
 export const CodeIndexingRunMarkInputSchema = Schema.Struct({

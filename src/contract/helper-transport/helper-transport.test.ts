@@ -13,6 +13,7 @@ const SCRIPT = fileURLToPath(new URL("./testing/calls-helper.ts", import.meta.ur
 const started: HelperProcess[] = [];
 const exits: number[] = [];
 
+/** Starts a helper. Once it is ready, sends it a port, and answers its questions there. */
 function start(script = SCRIPT): HelperProcess {
   const helper = startHelper({ script, serviceName: "Test", env: {} });
   started.push(helper);

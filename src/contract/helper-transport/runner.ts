@@ -1,7 +1,8 @@
 /**
- * The helper process's end of the RPC connection to the main process. As soon as it listens, it
- * reports that the helper is ready. The main process answers with messages such as the port of a
- * side bridge, so the code that needs the port must already be listening.
+ * The helper process's end of the RPC connection to the main process. It reports that the helper is
+ * ready as soon as it can receive requests. Then the main process also sends other messages, such
+ * as the port for a side bridge (`side-bridge.ts`). So the code that needs such a port must already
+ * be listening.
  */
 import { WorkerError } from "@effect/platform/WorkerError";
 import { PlatformRunner, PlatformRunnerTypeId } from "@effect/platform/WorkerRunner";
@@ -45,7 +46,7 @@ const serve = Effect.fnUntraced(function* <I, A, E, R>(
   };
 
   const stopListening = parent.on("message", ({ data: frame }) => {
-    if (!Array.isArray(frame)) return; // a message that brings a port for a side bridge
+    if (!Array.isArray(frame)) return; // not an RPC message, but a port for a side bridge
     if (frame[0] !== 0) return Deferred.unsafeDone(stopped, Exit.void);
     const work = handler(0, frame[1] as I);
     if (!Effect.isEffect(work)) return;

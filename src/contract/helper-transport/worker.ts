@@ -18,8 +18,7 @@ export const layerUtilityProcessWorker = (
 ): Layer.Layer<Worker.PlatformWorker | Worker.Spawner> =>
   Layer.merge(
     Layer.succeed(Worker.PlatformWorker, platform),
-    // Effect does not recover if this function throws. So it only returns `start`, and does not
-    // call it.
+    // Returns `start` without calling it, because Effect does not recover if this function throws.
     Worker.layerSpawner(() => start),
   );
 

@@ -1,6 +1,6 @@
 /**
- * Makes Pi use its Claude bridge: command-line arguments, environment variables and the bridge's
- * settings.
+ * Makes Pi use its Claude bridge, the extension through which Pi works with Claude Code. Builds
+ * command-line arguments, environment variables and the bridge's settings.
  */
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";

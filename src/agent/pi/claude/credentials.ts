@@ -9,6 +9,7 @@ import { ProviderAuthError } from "../harness-contract.ts";
 
 const KEYCHAIN_LIMIT_MS = 30_000;
 
+/** Whether the user pays with a subscription or an API key ("BYOK": bring your own key). */
 export type ClaudeAuthMode = "subscription" | "byok-anthropic";
 export type ClaudeCredentialState = "present" | "expired" | "absent";
 type Probe = Effect.Effect<ClaudeCredentialState, ProviderAuthError>;

@@ -37,8 +37,8 @@ function judge(workspace: GuardedWorkspace, tool: string, path: string): FileAcc
       target,
       WRITING_TOOLS.includes(tool) ? "write" : "read",
     );
-    // Pi interprets the real path once more, as it does with each path. If it would then open
-    // another file, access is denied.
+    // Pi will interpret the real path once more. If it would then open another file, access is
+    // denied.
     return !access.allowed || fileThatPiOpens(tool, access.realPath, cwd) === access.realPath
       ? access
       : outsideWorkspace(target);

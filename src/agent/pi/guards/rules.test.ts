@@ -94,7 +94,7 @@ it("gives commands access to the allowed folders and the user's tools, with patt
 it("protects files that do not exist yet by their real path, even in a symlinked folder", () => {
   const root = temporaryFolder();
   mkdirSync(join(root, "private/var"), { recursive: true });
-  symlinkSync("private/var", join(root, "var")); // on macOS, /var is such a symlink
+  symlinkSync("private/var", join(root, "var")); // like /var on macOS
   const folder = join(root, "var");
   const start = { pluginWorkspace: "/p", agentDir: "/a", claudeConfigDir: undefined };
   const places = readOnlyPlaces({ ...start, cwd: folder, runtimeWorkDir: folder });
@@ -117,7 +117,7 @@ it.runIf(process.platform === "linux")(
     const root = temporaryFolder();
     const cwd = join(root, "folder");
     mkdirSync(cwd);
-    vi.stubEnv("TMPDIR", process.env["TMPDIR"]); // the guard sets it for Pi
+    vi.stubEnv("TMPDIR", process.env["TMPDIR"]); // the guard changes TMPDIR, which must be restored
     onTestFinished(() => void vi.unstubAllEnvs());
     const handlers = new Map<string, (...given: unknown[]) => Promise<void>>();
     const on = (event: string, handler: never) => handlers.set(event, handler);

@@ -137,7 +137,7 @@ async function startCloud() {
     Object.fromEntries(handlers) as AgentRpcAnswers,
   );
   onTestFinished(close);
-  vi.stubEnv("VITE_PORT", new URL(serverUrl).port);
+  vi.stubEnv("VITE_PORT", new URL(serverUrl).port); // local URLs of the cloud get this port
   const got = (...operations: Operation[]) =>
     calls
       .filter(({ operation }) => operations.includes(operation as Operation))

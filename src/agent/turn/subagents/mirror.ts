@@ -106,7 +106,9 @@ export class SubagentMirror {
     claimedSessionIds.add(sessionId);
   }
 
-  /** Updates all copies. Resolves after a run that began after this call. Never fails. */
+  /**
+   * Updates all copies. Resolves at the end of an update that began after this call. Never fails.
+   */
   sync(): Promise<void> {
     if (this.#isRunWaiting) return this.#lastRun;
     this.#isRunWaiting = true;

@@ -6,6 +6,7 @@ const TASK = { description: " Count ", prompt: "Count the orders" };
 const OUTPUT =
   '<task id="ses_child" state="completed">\n<task_result>\n---\n## 42 orders\n</task_result>\n</task>';
 
+/** The messages of a sub-agent as OpenCode returns them, here in the wrong order. */
 const work = (text: string) => [
   {
     info: { id: "second", role: "assistant", time: { created: 20 } },
@@ -25,6 +26,7 @@ const work = (text: string) => [
     parts: [{ type: "text", text: TASK.prompt }],
   },
 ];
+/** The same messages as the cloud must get them. */
 const saved = (text: string) => [
   { id: "first" },
   { parts: [{ state: "output-error", errorText: "No such file" }, { text }] },

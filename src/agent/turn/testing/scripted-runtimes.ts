@@ -108,7 +108,8 @@ function createModelCall({ prompt, abortSignal }: LanguageModelV3CallOptions, se
     send({ type: "finish", finishReason: { unified, raw: undefined }, usage });
     hangUp();
   };
-  abortSignal?.addEventListener("abort", () => finish("error")); // OpenCode ends like this
+  // As OpenCode ends a stopped answer.
+  abortSignal?.addEventListener("abort", () => finish("error"));
   let textCount = 0;
   /** Begins a text without ending it, and returns its id. */
   const begin = (delta: string) => {

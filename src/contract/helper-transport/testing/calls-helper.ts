@@ -13,7 +13,8 @@ const handlers = TestCalls.toLayer(
   Effect.gen(function* () {
     const released = yield* Deferred.make<string>();
     const bridge = yield* openBridge;
-    // Create the handlers slowly: the port that the main process sends must not be lost meanwhile.
+    // Creates the handlers slowly, to test that the port from the main process is not lost
+    // meanwhile.
     yield* Effect.sleep("50 millis");
     return {
       Echo: ({ text }) => Effect.succeed(text),
