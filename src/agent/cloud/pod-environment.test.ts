@@ -39,7 +39,7 @@ it.each([
     ]),
   },
   { env: {}, gives: [{ path: ["AGENT_MODE"] }] },
-])("parses the variables $env", ({ env, gives }) => {
+])("parses the variables $env, or lists their problems", ({ env, gives }) => {
   const common = Object.fromEntries(REQUIRED.map((name) => [name, "x"]));
   expect(Either.merge(parsePodEnvironment({ ...common, ...env }))).toMatchObject(gives);
 });

@@ -225,7 +225,7 @@ it.each([
   expect(decodeLookerItemId(id)).toEqual(reference);
 });
 
-describe("the text for other parts of a message", () => {
+describe("the text for each type of message part", () => {
   const page = { type: "project", id: "p", title: "P" };
 
   it.each<[type: string, data: unknown]>([
@@ -306,7 +306,7 @@ describe("the text for a chat that was started from Slack", () => {
       has: ["/p31 from <@U1>\n", "/p41\n"],
       lacks: ["Current message"],
     },
-  ])("a Slack hand-off with $fields gives the fitting instructions", ({ fields, has, lacks }) => {
+  ])("the instructions for a Slack hand-off fit its fields $fields", ({ fields, has, lacks }) => {
     const text = slack(fields);
     expect([...has, ...lacks].filter((words) => text.includes(words))).toEqual(has);
   });

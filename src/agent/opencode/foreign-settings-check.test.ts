@@ -31,7 +31,7 @@ it.each([
   expect(await verdictOn({ "chosen/opencode.jsonc": text })).toMatch(verdict);
 });
 
-it("follows a plugin's symlink, and checks the folders up to the top of the repository", async () => {
+it("the check follows a plugin's symlink, and includes the folders up to the top of the repository", async () => {
   const guarded = { ".opencode/plugin/a.ts": "" };
   expect(await verdictOn(guarded)).toBe("fit");
   const link = (root: string) =>

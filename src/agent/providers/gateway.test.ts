@@ -17,7 +17,7 @@ it.each([
   { status: 403, body: '{"error":{"code":"gateway_disabled"}}', policy: "gateway-disabled" },
   { status: 200, body: '{"tier":"shared"}', cliToken: "secret\ntoken", policy: "gateway-failure" },
 ])(
-  "the status $status with the body $body gives the fallback policy $policy",
+  "if the gateway answers with the status $status and the text $body, the fallback policy is $policy",
   async ({ status, body, cliToken = "secret", policy }) => {
     setUpTestAgentApplication();
     const log = captureLog();

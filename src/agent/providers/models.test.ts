@@ -18,7 +18,7 @@ it.each([
     gives: /isn't available for your workspace/,
   },
 ])(
-  "with the accounts $connected and the defaults $defaults, the outcome is $gives",
+  "with the accounts $connected and their default models $defaults, OpenCode gets: $gives",
   ({ connected, defaults = {}, gateway, policy, gives }) => {
     const state = {
       availableProviderIds: new Set(["openai"]),

@@ -137,7 +137,7 @@ it("rejects all callers that wait for a failed creation, and tries again for the
   expect(create).toHaveBeenCalledTimes(2);
 });
 
-it("finishes a creation whose caller was interrupted, and does not count that caller", async () => {
+it("finishes a creation whose caller was interrupted, and counts no turn for that caller", async () => {
   const { registry, create, ensure } = startRegistry();
   const creation = Promise.withResolvers<object>();
   create.mockReturnValueOnce(creation.promise);

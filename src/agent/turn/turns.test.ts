@@ -143,7 +143,7 @@ describe("the end of a turn is saved in the cloud", () => {
     { later: "no newer turn", saved: "Late" },
     { later: "a newer turn", saved: "Newer" },
     { later: "a message on another computer", saved: undefined },
-  ])("a save is lost, then comes $later: the last save has $saved", async ({ later, saved }) => {
+  ])("after a lost save and $later, the last save has $saved", async ({ later, saved }) => {
     const { startTurn, cloud, stop } = await startTestServer();
     const turn = async (words: string) => {
       const { model, answer } = await startTurn({ messages: [userSays("Hi", words)] });

@@ -35,7 +35,7 @@ it.each([
   await removeWorkDir(workDir);
 });
 
-it("removes the work directories of killed processes, also from folders with other names", async () => {
+it("removes the work directories of killed processes from all private folders of the user", async () => {
   const { temporary } = setUpTestAgentApplication();
   const { pid: ended } = spawnSync("true");
   const left = ["kelto-local-agent-user-1000", "kelto-1234abcd"].map((folder) =>

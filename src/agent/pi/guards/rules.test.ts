@@ -34,7 +34,7 @@ it.each([
   ["/d/(a)", ["allow /d/(a)"], "allow"],
   ["/d/a", ["allow *", "ask /d/a"], "deny"],
   ["/dev/null/a", ["allow *"], "deny"],
-])("access to %j under the rules %j: %s", (path, texts, decision) => {
+])("an agent in /w/p asks for %j under the rules %j: %s", (path, texts, decision) => {
   const rules = [...rulesOf(...texts), { permission: "*", pattern: "*", action: "allow" } as const];
   expect(decideExternalDirectoryAccess(rules, "/w/p", path)).toBe(decision);
 });
@@ -64,7 +64,7 @@ it("withholds secret variables from commands, but none that the agent's tool or 
   expect(secretVariables(env, ["HALVEX_JWT_TOKEN"])).toEqual(Object.keys(env).slice(0, 5));
 });
 
-it("gives commands access to the allowed folders and the user's tools, with patterns only on macOS", () => {
+it("gives commands access to the allowed folders and the user's tools, and uses path patterns only on macOS", () => {
   const start = {
     cwd: "/w",
     homeDir: "/h",
@@ -112,7 +112,7 @@ it("protects files that do not exist yet by their real path, even in a symlinked
 });
 
 it.runIf(process.platform === "linux")(
-  "runs a command only if the sandbox shows the working folder, and no other in its place",
+  "runs no command if the sandbox shows another folder in place of the working folder",
   async () => {
     const root = temporaryFolder();
     const cwd = join(root, "folder");
