@@ -1,4 +1,7 @@
-/** Which dashboard, Look or Explore a Looker item stands for, and how an agent fetches it. */
+/**
+ * Tells the model which dashboard, Look or Explore of the service Looker the user has attached, and
+ * how to fetch it.
+ */
 import { shellWord } from "../../base/shell-words.ts";
 import type { LookerContextMetadata } from "./context-items.ts";
 import { recordOf, textOf, type Fields, type Lines } from "./item-fields.ts";

@@ -85,7 +85,8 @@ export interface PreloadedManagedDataset {
 }
 
 /**
- * If a dataset fails, the tables that are already loaded stay, and the DAG cache is not changed.
+ * If a dataset fails, the tables that are already loaded stay, and the agent's list of nodes (the
+ * DAG cache) is not changed.
  */
 export async function loadTaggedManagedDatasets(
   load: ManagedLoad,

@@ -66,7 +66,10 @@ export function uniqueTableName(wanted: NamedTable, tables: readonly NamedTable[
   return tableName;
 }
 
-/** For a local CSV file, `localSourceRef` is the id of the dataset. */
+/**
+ * Returns the id of the dataset that a node loads, or else the id of the node. For a local CSV
+ * file, `localSourceRef` is the id of the dataset.
+ */
 function contentOf({ nodeId, spec }: DagNode): string {
   const ids = [spec?.managedDatasetId, recordOrEmpty(spec?.input)["localSourceRef"]];
   return ids.find(isNonEmptyString) ?? nodeId;

@@ -3,7 +3,7 @@ import { OpencodePortAllocationError } from "./errors.ts";
 
 /**
  * Returns a port that is free now, without reserving it. If OpenCode chose a port itself, it would
- * try 4096 first.
+ * first try 4096, the usual port of the user's own OpenCode.
  */
 export function allocateLoopbackPort(): Promise<number> {
   return new Promise((resolve, reject) => {

@@ -22,7 +22,7 @@ export interface PiTurnMappingState {
   lastStopReason?: string | undefined;
   lastErrorMessage?: string | undefined;
   lastUsageKey?: string;
-  /** The last error text that Claude Code wrote as if the model had answered it. */
+  /** The last error text that Claude Code sent in place of the model's answer. */
   failureText?: string | undefined;
   /** The newest piece of text in the current message. */
   lastText?: { readonly contentIndex: number; readonly delta: string } | undefined;

@@ -88,7 +88,7 @@ it("hides the path of a local CSV file in results, errors and the log", async ()
     };
   });
   const log = captureLog();
-  // `$&` has a special meaning in a replacement text.
+  // This text replaces the path, and its `$&` must stay as it is.
   const input = { localSourceRef: "$&ref", storedPath: "/etc/passwd", columnNames: [" ", ""] };
   const shown = { localSourceRef: "$&ref", displayName: "a.csv", hasHeaders: true };
   const masked = { ...shown, storedPath: "desktop-local-source:$&ref" };

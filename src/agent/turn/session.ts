@@ -50,8 +50,8 @@ export async function openSession(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
     console.log(`[LocalAgentServer] Reusing ${program} session`, session);
   }
 
-  // The session is stored only now: if the user stops the turn before, the session never gets the
-  // message.
+  // The session is stored only when it has received the message. If the user stops the turn
+  // earlier, the session never gets the message.
   const onHeard = (sessionId: string) => {
     entry.heard.resolve();
     if (!REUSES_SESSIONS) return;

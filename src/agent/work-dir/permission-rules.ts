@@ -47,7 +47,9 @@ function rulesFor(folders: readonly string[], folder: string | undefined): Permi
   ];
 }
 
-/** Whether OpenCode's agent may ask the user. Without a rule it may. */
+/**
+ * Allows or forbids OpenCode's agent to ask the user questions. Without such a rule, it may ask.
+ */
 export const questionRule = (action: PermissionRule["action"]): PermissionRule => ({
   permission: "question",
   pattern: "*",

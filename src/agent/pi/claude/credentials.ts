@@ -92,7 +92,7 @@ export function makeClaudeCredStore(options: {
     probe: Effect.gen(function* () {
       if (process.env["CLAUDE_CODE_OAUTH_TOKEN"]) return "present"; // made by `claude setup-token`
       if (options.platform === "darwin" && (yield* keychainProbe) === "present") return "present";
-      return yield* credentialsFileProbe; // on a Mac, written if the keychain was locked
+      return yield* credentialsFileProbe; // on a Mac, the file exists if the keychain was locked
     }),
     setApiKey: () =>
       new ProviderAuthError({

@@ -30,7 +30,10 @@ export type FileAccess =
   | { readonly allowed: true; readonly realPath: string }
   | { readonly allowed: false; readonly reason: string };
 
-/** The tool must then open `realPath`, because only that path was checked. */
+/**
+ * Decides whether a tool may use a file. If so, the tool must open `realPath`, because only that
+ * path was checked.
+ */
 export function judgeFileAccess(
   { cwd, rules, readOnly, workDirs, skillsSource }: GuardedWorkspace,
   target: string,
