@@ -219,7 +219,7 @@ describe("loading a dataset beside files that the agent can change", () => {
     await runPromise(load);
   });
 
-  it("the loader is not blocked by a pipe in the place of the DAG cache", async () => {
+  it("the loader is not blocked by a pipe in the place of the file that lists the agent's nodes", async () => {
     const { add, hydrate, workDir } = await setUp();
     execFileSync("mkfifo", [join(workDir, "dag-a1.json")]);
     expect(await hydrate(datasetItem(add()))).toHaveLength(1);

@@ -40,7 +40,7 @@ it.each([
   },
   { modelOverride: "gpt-5.5", used: [], gives: "claude-opus-4-8" },
 ])(
-  "Pi uses $gives if the user asks for $modelOverride after $used",
+  "Pi uses $gives if the user asks for $modelOverride, and the chat has used $used",
   ({ modelOverride, used, gives }) => {
     const messages = [
       ...used.map((id) => ({ metadata: { model: { id } } })),

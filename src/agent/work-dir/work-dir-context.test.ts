@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { dagCachePath, WorkDirContext } from "./work-dir-context.ts";
 
-it("finds the DAG cache in a folder whose name looks percent-encoded", () => {
+it("finds the file that lists an agent's nodes, even if the folder's name looks percent-encoded", () => {
   const folder = join(temporaryFolder(), "Q1%20report");
   mkdirSync(folder);
   expect(dagCachePath(folder, "agent.01/x")).toBe(join(folder, "dag-agent_01_x.json"));

@@ -32,7 +32,7 @@ const saved = (text: string) => [
   { parts: [{ state: "output-error", errorText: "No such file" }, { text }] },
 ];
 
-it("saves a sub-agent while it works, and completely at its end, after a failed save", async () => {
+it("saves a sub-agent while it works, and repeats the last save if it has failed", async () => {
   const { startTurn, script, cloud, said, log } = await startTestServer();
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { model, answer } = await startTurn();
