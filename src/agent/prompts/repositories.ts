@@ -1,6 +1,6 @@
 /**
- * Tells an agent how to get source code: from the repositories of its chat, or from any that it can
- * list.
+ * Tells an agent how to get source code: from the repositories of its chat, or from any other
+ * repository that it can list.
  */
 import { shellWord } from "../../base/shell-words.ts";
 import type { AttachedRepository } from "../context/attached-repositories.ts";

@@ -1,7 +1,7 @@
 /**
- * Reads the Markdown files in `texts/`, from which an agent's prompts are built. A bundle has a
- * copy of that folder beside it. Placeholders are written `[[name]]`, because the texts themselves
- * use every other kind of bracket.
+ * Reads the Markdown files in `texts/`, from which an agent's prompts are built. The build copies
+ * that folder beside the bundled code. Placeholders are written `[[name]]`, because the texts
+ * themselves use every other kind of bracket.
  */
 import { readFileSync } from "node:fs";
 

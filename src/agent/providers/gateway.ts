@@ -40,7 +40,10 @@ export const layer = Layer.succeed(GatewayConfig, {
     ),
 });
 
-/** `probe` is undefined if the gateway is not wanted, or if the runtime has no agent. */
+/**
+ * Returns whether the gateway has failed or is disabled. `probe` is undefined if the gateway is not
+ * wanted, or if the runtime has no agent.
+ */
 export function byokFallbackPolicyFor(probe: GatewayProbeResult | undefined): ByokFallbackPolicy {
   if (probe?._tag !== "unavailable") return "standard";
   return probe.reason === "gateway_disabled" ? "gateway-disabled" : "gateway-failure";

@@ -43,7 +43,7 @@ export interface PlacedTurn extends ReceivedTurn {
   readonly runtime: LocalAgentRuntime;
   /** The folder of the chat's repository, if it has one. */
   readonly folder: string | undefined;
-  /** The agent's working directory: `folder`, or the runtime's work directory without one. */
+  /** The agent's working directory: `folder` or, if there is none, the runtime's work directory. */
   readonly cwd: string;
 }
 

@@ -54,8 +54,10 @@ interface BridgeLaunchInput {
  * connection.
  */
 const AFTER_LOST_CONNECTION = {
-  CLAUDE_ENABLE_STREAM_WATCHDOG: "1", // fails after five minutes without new text, and Pi retries
-  API_TIMEOUT_MS: "300000", // the same limit for the first text
+  // Lets an answer fail after five minutes without new text. Then Pi retries.
+  CLAUDE_ENABLE_STREAM_WATCHDOG: "1",
+  // Sets the same limit for the first text of an answer.
+  API_TIMEOUT_MS: "300000",
   // Otherwise Claude Code retries without streaming, and the bridge does not pass on such answers.
   CLAUDE_CODE_DISABLE_NONSTREAMING_FALLBACK: "1",
 };
