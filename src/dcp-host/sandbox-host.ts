@@ -222,8 +222,8 @@ const receiveAnswer = Effect.fn("desktop.dcpSandbox.execute")(function* (
 }, Effect.scoped);
 
 /**
- * Logs stack trace lines for the plugin's author, who otherwise sees only the message. Crash
- * reports leave out `info` logs.
+ * Logs stack trace lines for the plugin's author, who otherwise sees only the message. Lines of
+ * `console.info` are not reported as logs, but a later crash report can contain them.
  */
 function logPlaces(plugin: string, failure: unknown): void {
   const places = listOrEmpty(recordOrEmpty(failure)["places"]);

@@ -1,6 +1,6 @@
 /**
- * Handles SQL as plain text, without a syntax tree. Used mostly for the pieces of SQL that document
- * dimensions, measures and joins.
+ * Handles SQL as plain text, without a syntax tree. Used mostly for the SQL expressions of
+ * dimensions, measures and joins in a dataset's documentation.
  */
 import { isSupportedSqlDialect } from "../sql/dialect-keys.ts";
 import { maskSqlLexically, unescapeSqlIdentifier } from "../sql/sql-lexical-mask.ts";

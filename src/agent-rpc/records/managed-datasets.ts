@@ -1,6 +1,6 @@
 /**
- * Managed datasets: how an agent's SQL names them, how they are produced, and how fresh their
- * snapshots are.
+ * Records of managed datasets, whose data the cloud refreshes and keeps in snapshots. They say how
+ * an agent's SQL names a managed dataset, how it is produced, and how fresh its snapshot is.
  */
 import { Schema } from "effect";
 import { AnyJson, list, nullable, optional, PositiveInt } from "./fields.ts";

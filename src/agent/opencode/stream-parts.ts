@@ -20,8 +20,8 @@ interface Reactions {
    */
   readonly onPermissionRequest: (id: string) => void;
   /**
-   * Called when the session has become idle in mid-answer. An error event may follow, but need not,
-   * so the caller must end the events soon.
+   * Called when the session becomes idle before the answer is complete. OpenCode may still send an
+   * error event with the reason. If none comes, the caller must end `events` after a short wait.
    */
   readonly onBrokenOff: () => void;
   /**

@@ -53,8 +53,8 @@ const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request:
   const folder = ["drafts", pluginId];
   // Fails if the folder is a symlink.
   const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder);
-  // `workspace.readPluginManifest` can read the installed plugin's manifest, if the draft has no
-  // `plugin.json`.
+  // Not `workspace.readPluginManifest`: if the draft has no `plugin.json`, that method can read the
+  // installed plugin's manifest instead.
   const manifest = yield* readPluginManifest(workspaceRoot, folder);
   if (manifest.pluginId !== pluginId) {
     return yield* new DcpDraftIdentityMismatchError({

@@ -143,7 +143,7 @@ async function enforce(
 
 /**
  * Fails unless the artifact may become a project's home. Also locks the artifact, so that it stays
- * available until the transaction ends. Null removes the home.
+ * available until the transaction ends. `homeArtifactId` is null when a project gives up its home.
  */
 export async function requireAvailableHome(
   tx: MutatorTx,

@@ -17,7 +17,7 @@ import {
 import { requireReportAccess } from "../guards/reports.ts";
 
 const ProjectArgs = Schema.Struct({ projectId: text });
-/** Null removes the item from its project. */
+/** `projectId` is null when an item is taken out of its project. */
 const moveFields = { projectId: Schema.NullOr(text), timestamp };
 
 export const SetAgentProjectArgs = Schema.Struct({ agentId: text, ...moveFields });

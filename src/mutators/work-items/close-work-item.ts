@@ -1,6 +1,6 @@
 /**
- * Closes a task on the server, with a single conditional update: of several concurrent calls only
- * one succeeds.
+ * Closes a task on the server, with a single conditional update, so that concurrent calls cannot
+ * replace each other's outcome. A repeated call with the same outcome succeeds.
  */
 import { Schema } from "effect";
 import type { MutatorContext, ServerTx } from "../../shared/mutator-environment.ts";

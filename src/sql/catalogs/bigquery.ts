@@ -144,6 +144,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ]),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ALL*, AND*, ANY*, ARRAY*, AS*, ASC*, ASSERT_ROWS_MODIFIED*, AT*, BETWEEN*, BY*, CASE*, CAST*,
   COLLATE*, CONTAINS*, CREATE*, CROSS*, CUBE*, CURRENT*, DEFAULT*, DEFINE*, DESC*, DISTINCT*,

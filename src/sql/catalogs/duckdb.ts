@@ -38,6 +38,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Window", onPage("sql/window_functions"), windowFunctions),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ALL*, ALTER, AND*, ANY, AS*, ASC, ASOF, ATTACH, BETWEEN*, BY, CALL, CASE*, CAST*, COLUMN*,
   COLUMNS, COPY, CREATE*, CROSS*, CURRENT_DATE*, CURRENT_TIME*, CURRENT_TIMESTAMP*, DATABASE,

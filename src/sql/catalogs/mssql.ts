@@ -25,6 +25,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("System", page, systemFunctions),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ADD, ALL*, ALTER, AND*, ANY*, AS*, ASC*, AUTHORIZATION, BACKUP, BEGIN*, BETWEEN*, BREAK*,
   BROWSE, BULK, BY*, CASCADE, CASE*, CHECK*, CHECKPOINT, CLOSE, CLUSTERED, COALESCE, COLLATE,

@@ -96,6 +96,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Administration", () => "functions-admin", administrationFunctions),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ABORT, ABS*, ABSENT, ABSOLUTE, ACCESS, ACCORDING, ACOS*, ACTION, ADD, ADMIN, AFTER, AGGREGATE,
   ALL*, ALLOCATE*, ALSO, ALTER, ALWAYS, ANALYSE*, ANALYZE*, AND*, ANY*, ANY_VALUE*, ARE*, ARRAY*,

@@ -28,6 +28,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Window", page, windowFunctions),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ABORT, ACCEPTANYDATE, ACCEPTINVCHARS, ACCESS_KEY_ID, ACTION, ADD, AES128*, AES256*, ALL*,
   ALLOWOVERWRITE*, ALTER, ANALYSE*, ANALYZE*, AND*, ANY*, APPEND, APPROXIMATE, ARRAY*, AS*, ASC*,

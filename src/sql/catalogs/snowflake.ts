@@ -26,6 +26,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Window", page, windowFunctions),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ACCOUNT, ALL*, ALTER*, AND*, ANY*, AS*, ASC, AUTO, BEGIN, BETWEEN*, BY*, CALL, CASE*, CAST*,
   CLUSTER, COLUMN*, COMMENT, COMMIT, CONNECT, CONSTRAINT*, COPY, CREATE*, CROSS*, CURRENT*,

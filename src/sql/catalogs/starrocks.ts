@@ -150,6 +150,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs(undefined, () => "Window_function", windowFunctions),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ADD*, ALL*, ALTER*, ANALYZE*, AND*, ARRAY*, AS*, ASC*, BETWEEN*, BIGINT*, BITMAP*, BOTH*, BY*,
   CASE*, CHAR*, CHARACTER*, CHECK*, COLLATE*, COLUMN*, COMPACTION*, CONVERT*, CREATE*, CROSS*,

@@ -33,6 +33,7 @@ export const FUNCTIONDOCS: readonly SqlFunctionDoc[] = [
   ...functionDocs("Window", onPage("window"), windowFunctions),
 ];
 
+/** A "*" marks a reserved keyword. */
 export const KEYWORDS: readonly SqlKeywordEntry[] = keywords(`
   ALTER*, AND*, AS*, AUTO*, BETWEEN*, BY*, CASE*, CAST*, CONSTRAINT*, CREATE*, CROSS*, CUBE*,
   CURRENT_CATALOG*, CURRENT_DATE*, CURRENT_PATH*, CURRENT_ROLE*, CURRENT_SCHEMA*, CURRENT_TIME*,

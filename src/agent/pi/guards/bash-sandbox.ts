@@ -33,6 +33,7 @@ export function sandboxBash(
   settings: {
     readonly pathValue?: string;
     readonly gitExcludesPath?: string;
+    /** Real paths of the git folders in which no command may leave a file `commondir`. */
     readonly gitDirs: readonly string[];
     readonly sockets: string;
     /** The real path of the working folder. */

@@ -1,5 +1,5 @@
 /**
- * The real server and the real agent RPC service for one test, with scripted runtimes between them.
+ * Starts the real agent server for one test, with scripted runtimes and a stand-in for the cloud.
  */
 import type { UIMessage } from "ai";
 import { Effect, Layer, ManagedRuntime } from "effect";
