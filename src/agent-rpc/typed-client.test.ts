@@ -93,7 +93,7 @@ async function logged(error: unknown): Promise<string> {
   ].join();
 }
 
-describe("the typed client against a real service", () => {
+describe("the typed client with the RPC library's own server", () => {
   it("returns checked values, and typed failures that a caller can handle", async () => {
     const credentials = await serve({
       GetAgentById: ({ agentId }) =>

@@ -144,7 +144,7 @@ describe("the table names of loaded datasets", () => {
     expect(await load("a2", theirs, mine)).toEqual(["sales_2", "sales_3"]);
   });
 
-  it("two datasets that have shared a table since an earlier version get one each", async () => {
+  it("two datasets that an older application put into one table get separate tables", async () => {
     const { add, hydrate, workDir } = await setUp();
     const items = ["first", "later"].map((tableName) => datasetItem(add({ tableName })));
     await hydrate(...items);

@@ -61,7 +61,7 @@ describe("the connection to a helper process", () => {
   );
 
   it.scoped(
-    "lets the helper process send requests to the main process, from its first call on",
+    "lets the helper process send requests to the main process as soon as it answers calls",
     () =>
       Effect.gen(function* () {
         const client = yield* connect();

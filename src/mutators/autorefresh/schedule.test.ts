@@ -48,7 +48,13 @@ it.each<[Change, object]>([
 });
 
 it.each<
-  [string, StoredSchedule | undefined, Change, string | undefined, number | null | undefined]
+  [
+    rule: string,
+    stored: StoredSchedule | undefined,
+    change: Change,
+    triggerMode: string | undefined,
+    nextDueAt: number | null | undefined,
+  ]
 >([
   ["a shorter interval makes it due now", hourly, { intervalSeconds: 600 }, undefined, 5],
   [

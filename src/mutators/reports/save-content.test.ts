@@ -275,7 +275,7 @@ it("pins the visualizations and nodes in the content, and keeps nodes placed by 
   expect(Object.keys(await chartPins(first.id))).toHaveLength(2);
 });
 
-it("the first explicit save captures the newest runs, and later versions keep them", async () => {
+it("the first explicit save records each node's newest result, which later saves keep", async () => {
   const source = await storeNode(db, { kind: "warehouse_query" });
   const ready = await storeNode(db, { kind: "local_query", inputs: [{ nodeId: source.nodeId }] });
   const missing = await storeNode(db, { kind: "local_query" });
