@@ -48,7 +48,7 @@ export class LocalAgentQuitError extends Data.TaggedError("LocalAgentQuitError")
  */
 export interface TurnOutcome {
   abortStatus?: TurnStatus;
-  /** Reading the answer failed before its end. */
+  /** True if reading the answer has failed before the answer was complete. */
   pipeFailed?: boolean;
   finishReason?: FinishReason;
   /** The sentence that the user reads about the first error of the answer. */

@@ -1,6 +1,7 @@
 /**
- * Creates the fingerprint of an authored source, which tells whether an earlier result can be used
- * again. If the source has an `etag` or a similar header, a HEAD request reads it.
+ * Creates the fingerprint of an authored source (one without code of its own). While it stays the
+ * same, earlier results can be used again. It can contain a header that changes with the data, such
+ * as `etag`, which a HEAD request fetches.
  */
 import { canonicalJson } from "../contract/canonical-json.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";

@@ -22,7 +22,10 @@ const sources = all.flatMap((connector) =>
   connector.manifest.sources.map((definition) => {
     const id = connector.manifest.connectorId;
     const { input = {}, answer } = SAMPLES[id]!;
-    /** Amplitude's connector calls `runAmplitudeReport`, the others send HTTP requests. */
+    /**
+     * Gives the same reply in both ways in which connectors ask for data: Amplitude's connector
+     * calls `runAmplitudeReport`, the others send HTTP requests.
+     */
     const runWith = (reply: (request: any) => unknown): CannedRun => ({
       source: definition.sourceKey,
       input,

@@ -110,8 +110,8 @@ function secretForms(value: string): string[] {
 }
 
 /**
- * Returns the forms of a secret inside a longer text that was encoded as a whole, such as an echoed
- * request.
+ * Returns how a secret can look inside a longer encoded text, as when a server returns the whole
+ * request in Base64.
  */
 function embeddedForms(value: string): string[] {
   const bytes = Buffer.from(value);

@@ -7,7 +7,10 @@ export const MAX_HOPS = 20;
 
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308]);
 
-/** Returns undefined if there is no redirect to follow. Throws if the location is no valid URL. */
+/**
+ * Returns undefined if there is no redirect to follow. Throws if the request forbids redirects, or
+ * if the location is no valid URL.
+ */
 export function resolveHostFetchRedirect(
   response: DcpHostFetchResponse,
   request: DcpHostFetchRequest,

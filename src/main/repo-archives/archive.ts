@@ -1,4 +1,4 @@
-/** Packs a source folder without its build output, its dependencies and its version control data. */
+/** Packs a source folder without ignored files, dependencies, build output and git data. */
 import { promises, realpathSync, statSync } from "node:fs";
 import { mkdtemp, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";

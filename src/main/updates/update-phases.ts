@@ -41,7 +41,7 @@ type DesktopUpdatePhaseName =
 /** The properties of the analytics event. */
 export type UpdatePhasePayload = ReturnType<typeof updatePhaseTelemetryPayload>;
 
-/** Returns undefined if the state has not changed, or if the change is no phase of its own. */
+/** Returns undefined if the event is not reported, or has not changed the state. */
 export function updatePhaseForTransition(transition: {
   readonly event: DesktopUpdateEvent;
   readonly previous: DesktopUpdateState;

@@ -90,9 +90,9 @@ export function reduceDesktopUpdate(
 }
 
 /**
- * Returns whether a new check must not start now. After an error, an automatic check can start only
- * if an automatic check or its download has failed, perhaps without a network. The user can start a
- * check only after a failed check. After other errors, the user retries the failed step.
+ * Returns true if a check from `source` cannot start now. After an error, the user can start a
+ * check only if a check has failed, and otherwise retries the failed step. An automatic check can
+ * start if the last automatic check or its download has failed, because the network may be back.
  */
 function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
   if (state.status !== "error") return state.status !== "idle";

@@ -226,8 +226,8 @@ export function currentAppOrigin({ mainWindow, settings }: ShellState): string |
 const latestLoads = new WeakMap<AppWindow, Promise<void>>();
 
 /**
- * Never rejects. Returns true if the address leads to no page, for example to a download, and the
- * window has not begun to load another page meanwhile.
+ * Never rejects. Returns true if the window has nothing new to show: the address leads to no page,
+ * for example to a download, and no later call loads another page.
  */
 export async function loadPage(window: AppWindow, url: string, failure: string): Promise<boolean> {
   const load = window.page.load(url);

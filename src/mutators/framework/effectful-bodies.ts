@@ -49,7 +49,7 @@ export function permissionGatedMutator<Args, E>(
   );
 }
 
-/** Unlike the other guards, this one also checks in a client. */
+/** Also checks when the mutator runs in a client. The other guards check only on the server. */
 export function requireOrgPermission(permission: DecisionPermission) {
   return Effect.flatMap(ZeroMutatorEnvironment, ({ ctx }) =>
     ctx.permissions.includes(permission)

@@ -35,8 +35,8 @@ interface Context {
   readonly id: number;
   readonly uniqueId: string;
   /**
-   * Chosen by the document itself. `id` is not enough, because another process can use the same
-   * one.
+   * Chosen by the document itself. `id` does not identify the document, because the browser's
+   * processes can use the same ids.
    */
   documentId?: number;
 }

@@ -85,7 +85,7 @@ export async function startBrowser({
         continue;
       }
       knownBrowser = executable;
-      await delay(100); // meanwhile the error output can arrive
+      await delay(100); // until the rest of the browser's error output has arrived
       if (++starts === MAX_STARTS) {
         throw new Error(`The browser ${executable} does not start:\n${browser.lastErrors()}`, {
           cause,

@@ -23,7 +23,7 @@ export type HelperProgram = (helper: ScriptedHelper) => void;
 
 const KILLED = 137;
 const ABORTED = 134;
-let lastPid = 4_200_000; // above those of real processes
+let lastPid = 4_200_000; // higher than the ids of real processes
 
 export function startScriptedHelper(options: HelperOptions, program: HelperProgram): HelperProcess {
   const outside = new Listeners<HelperEvents>();

@@ -1,7 +1,7 @@
 /**
  * Opens the user's browser for a warehouse sign-in. Every sign-in must use this function. It
- * refuses if the user has forbidden sign-ins to open the browser, or has switched off the work that
- * needs this one. The page's address is secret, and never logged.
+ * refuses if the user has forbidden sign-ins to open the browser, or has switched off the work for
+ * which the sign-in is needed. The page's address is secret, and never logged.
  */
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import { warehouseApplication } from "../application.ts";

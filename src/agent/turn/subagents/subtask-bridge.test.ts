@@ -26,7 +26,7 @@ const work = (text: string) => [
     parts: [{ type: "text", text: TASK.prompt }],
   },
 ];
-/** The same messages as the cloud must get them. */
+/** What the cloud must get for the messages of `work`. */
 const saved = (text: string) => [
   { id: "first" },
   { parts: [{ state: "output-error", errorText: "No such file" }, { text }] },

@@ -39,7 +39,7 @@ export const buildPluginArtifact = Effect.fn("dcp.buildPluginArtifact")(function
   const outputFile = yield* resolvePluginTargetPath(root, ...ENTRYPOINT);
   const metafile = yield* resolvePluginTargetPath(root, ...METAFILE);
   const artifactMetadata = yield* resolvePluginTargetPath(root, ...BUILD_RECORD);
-  // The last validation does not apply to a new build, even if that fails.
+  // The validation report is about the previous build, so delete it even if the new build fails.
   yield* removePluginPath(root, ...REPORT);
   // Fails if there is a symlink among the old output. Otherwise all of that is deleted.
   yield* listPluginFiles(root, BUILD_OUTPUT, { optional: true });

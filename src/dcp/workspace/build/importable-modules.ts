@@ -59,7 +59,7 @@ export const findImportableModules = Effect.forEach(
 
 function toolkitSource(name: string) {
   const path = join(TOOLKIT_SOURCES, "authored", name);
-  // The toolkit's own modules import from both folders.
+  // The toolkit's modules import from `src/dcp/` and `src/base/`, so a build must accept both.
   return existsSync(path)
     ? { path, folders: [TOOLKIT_SOURCES, join(TOOLKIT_SOURCES, "../base")] }
     : undefined;

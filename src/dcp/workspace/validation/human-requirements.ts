@@ -1,6 +1,6 @@
 /**
- * Lists the credentials that a person must provide before a plugin can load live data. "HITL" in
- * the names means "human in the loop".
+ * Lists the credentials that a person provides, so that a plugin can load live data. Some are
+ * optional. "HITL" in the names means "human in the loop".
  */
 import type { DcpPluginManifest } from "../../contract/plugin-manifest.ts";
 

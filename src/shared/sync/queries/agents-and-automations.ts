@@ -61,6 +61,7 @@ export const autorefresh = {
 
 type Subscription = ExpressionBuilder<"autorefreshSubscriptions", SyncedSchema>;
 
+/** Leaves out subscriptions whose columns contradict each other, or name a missing report. */
 function hasWellFormedTarget(subscription: Subscription) {
   const { and, cmp, exists, or } = subscription;
   const hasTargetId = cmp("targetId", "IS NOT", null);
@@ -81,10 +82,12 @@ function hasWellFormedTarget(subscription: Subscription) {
   );
 }
 
+/** Older subscriptions name their target only in its own id column, such as `reportId`. */
 function isOlderForm({ and, cmp }: Subscription) {
   return and(cmp("targetKind", "IS", null), cmp("targetId", "IS", null));
 }
 
+/** Matches if `target` is the only id column with a value. If it is null, all must be empty. */
 function setsOnly({ and, cmp }: Subscription, target: TargetColumn | null) {
   return and(
     ...Object.values(TARGET_COLUMNS).map((column) =>

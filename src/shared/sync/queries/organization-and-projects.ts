@@ -165,7 +165,10 @@ export const projects = {
         .limit(args.limit),
   ),
 
-  /** Finds the project only for users who may change its settings: its creator and admins. */
+  /**
+   * Finds the project only for users who may change its settings: its creator and admins, both only
+   * with write permission.
+   */
   shareSettings: defineTenantQuery(z.object({ projectId: z.string() }), ({ args, ctx }) => {
     const project = syncedQueryBuilder.projects
       .where("id", args.projectId)

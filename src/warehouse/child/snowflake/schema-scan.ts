@@ -81,7 +81,10 @@ async function scan(
   return result;
 }
 
-/** Lists columns like SHOW COLUMNS, with the same names for the result's columns and the types. */
+/**
+ * Returns the SQL to use when SHOW COLUMNS fails or omits columns. The rows have the same form: the
+ * same fields, and the same names of data types.
+ */
 const columnsStatement = (prefix: string, schema: string) =>
   `SELECT table_schema AS schema_name, table_name, column_name, DECODE(data_type, 'NUMBER', 'FIXED', 'FLOAT', 'REAL', data_type) AS data_type FROM ${prefix}INFORMATION_SCHEMA.COLUMNS WHERE table_schema = '${schema}' ORDER BY table_name, ordinal_position`;
 
