@@ -29,7 +29,7 @@ it.each([
     origin: "http://localhost:6000",
   },
 ])(
-  "links open pages of $origin with the environment $env, packaged: $isPackaged",
+  "with the variables $env, links open pages of $origin (packaged: $isPackaged)",
   ({ env, isPackaged, origin }) => {
     expect(readShellSettings({ ...OPTIONS, isPackaged, env }).appOrigin).toBe(origin);
   },

@@ -84,7 +84,7 @@ describe.each(sources)(
 );
 
 describe.each(sources.filter(({ id }) => id !== "amplitude" && id !== "kalshi"))(
-  "the credentials of the source $name",
+  "the source $name, which needs credentials",
   ({ id, connector, runWith, failure }) => {
     it("fails without credentials before it sends any request", async () => {
       const { message } = await failure({ ...runWith(() => new Error("asked")), settings: null });

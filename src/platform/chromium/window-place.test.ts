@@ -56,7 +56,7 @@ describe("a window on a screen of 1600 by 1000 with a panel", () => {
     expect(smallestSize(smallest, [SCREEN, scaledByTwo])).toEqual({ width: 720, height: 405 });
   });
 
-  it("is maximised if it is too large, and counts as placed only after that", async () => {
+  it("is maximised if it is too large for the screen, before the placing function resolves", async () => {
     vi.stubEnv("WAYLAND_DISPLAY", "wayland-1");
     const states = ["normal", "normal", "maximized"];
     const placed: unknown[] = [];

@@ -45,7 +45,7 @@ describe("resolveNodeParameterValues", () => {
   });
 
   it.each([
-    ["a null falls back to the default, whatever later keys hold", { p: null, region: 2 }, 1],
+    ["a null means the default, even if another key has a value", { p: null, region: 2 }, 1],
     ["a supplied value wins over the default", { p: 3 }, 3],
   ])("chooses between a supplied value and the default: %s", (_name, supplied, expected) => {
     const upstream = { p: { name: "Region", spec: parameter({ defaultValue: 1 }) } };
@@ -73,7 +73,7 @@ describe("resolveNodeParameterValues", () => {
     },
   );
 
-  it("fills placeholders by an input's own mapping, even one that is named __proto__", () => {
+  it("fills the placeholders that an input's mapping names, even the placeholder __proto__", () => {
     const inputs = [
       { ...input("range"), paramMapping: { start: "startDate", end: "endDate" } },
       { ...input("text"), paramMapping: { ["__proto__"]: "value", size: "length" } },

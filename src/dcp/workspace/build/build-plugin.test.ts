@@ -218,7 +218,7 @@ describe("buildPluginArtifact", () => {
   );
 
   it.scopedLive.skipIf(process.platform !== "linux")(
-    "fails if the name of a source is not UTF-8",
+    "fails if the name of a source file is not UTF-8",
     () =>
       Effect.gen(function* () {
         const pluginPath = yield* tempFolder;

@@ -87,7 +87,7 @@ describe("locking a folder", () => {
     );
   }
 
-  it.scopedLive("refuses a second operation, and leaves a lock that another one took over", () =>
+  it.scopedLive("refuses a second operation, and keeps a lock that another process took over", () =>
     Effect.gen(function* () {
       const root = yield* tempFolder;
       const owner = join(root, "versions", "tickets", ".lifecycle.lock", "owner.json");

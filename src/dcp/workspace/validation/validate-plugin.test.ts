@@ -141,7 +141,7 @@ describe("validatePluginDirectory", () => {
     }),
   );
 
-  it.scopedLive("lists the credentials that a person must provide", () =>
+  it.scopedLive("lists the required and optional credentials that a person provides", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       const binding = {
@@ -187,7 +187,7 @@ describe("validatePluginDirectory", () => {
     }),
   );
 
-  it.scopedLive("fails without a report if there is a symlink among the sources", () =>
+  it.scopedLive("fails without a report if there is a symlink among the source files", () =>
     Effect.gen(function* () {
       const pluginPath = yield* tempFolder;
       yield* writeSamplePlugin(pluginPath);

@@ -220,7 +220,7 @@ describe("Snowflake, through its own SDK", () => {
     expect(temporaryFiles()).toEqual([]);
   });
 
-  it("cancels a query on its own connection, even if new statements use another one", async () => {
+  it("cancels a query on the connection that runs it, even if new statements use another connection", async () => {
     const { snowflake, request } = await setUp();
     const running = request(params("long"));
     const failure = failureOf(host.executeSnowflakeQuery(running));
