@@ -140,7 +140,7 @@ export function createPage(
       return { devTools, link };
     };
     const ready = install();
-    ready.catch(() => {}); // each call that needs the page fails with this error
+    ready.catch(() => {}); // reported by each call that needs the page
     const policy = {
       stopsNavigation: (to: string) => events.emitCancelable("navigating", { url: to }),
       stopsRedirect: (to: string) => events.emitCancelable("redirecting", { url: to }),
@@ -150,7 +150,7 @@ export function createPage(
     return { load, ready };
   };
   const openedPage = opened();
-  openedPage.catch(() => {}); // each call that needs the page fails with this error
+  openedPage.catch(() => {}); // reported by each call that needs the page
   const whenReady = async () => (await openedPage).ready;
 
   const page: ChromiumPage = {
