@@ -530,7 +530,7 @@ it("a complete answer stays where the page has put it, even behind a message wit
   expect(cloud.statuses().at(-1).messages).toContainEqual(EARLIER[1]);
 });
 
-it("a message that fails before its answer stays in the chat when an older answer ends later", async () => {
+it("saving an older answer keeps a newer message in the chat, even if that message got no answer", async () => {
   const { startTurn, post, cloud, script } = await startTestServer();
   const older = await startTurn();
   script.sessions.clear();
