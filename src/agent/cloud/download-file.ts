@@ -44,7 +44,7 @@ export async function downloadFile(what: string, url: string, path: string): Pro
 /** File stores can send a file compressed, whatever encoding the request asks for. */
 const decoded = (answer: IncomingMessage): AsyncIterable<Uint8Array> =>
   answer.headers["content-encoding"] === "gzip"
-    ? pipeline(answer, createGunzip(), () => {}) // errors reach the reader of the stream
+    ? pipeline(answer, createGunzip(), () => {}) // errors are ignored here: the reader gets them
     : answer;
 
 /**

@@ -46,7 +46,8 @@ async function setUp() {
     },
   });
   onTestFinished(close);
-  vi.stubEnv("VITE_PORT", new URL(serverUrl).port); // local URLs of the cloud get this port
+  // The agent server uses this port for every cloud on this computer.
+  vi.stubEnv("VITE_PORT", new URL(serverUrl).port);
   const file = (title: string, more: object = {}) => {
     const id = randomUUID();
     names.set(id, title);

@@ -26,7 +26,7 @@ export async function placeFile(
 
 function downloadTargetPath(folder: string, fileName: string): string {
   let name = sanitizeFileName(fileName, { maxLength: MAX_FILE_NAME_LENGTH });
-  // File systems limit names in bytes, and most scripts need more than one byte per character.
+  // File systems limit the length of a name in bytes, and many characters take several bytes.
   for (
     let maxLength = name.length;
     Buffer.byteLength(name) > MAX_FILE_NAME_LENGTH && maxLength > 1;

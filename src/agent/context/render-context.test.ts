@@ -215,7 +215,7 @@ it.each([
     { lookerType: "explore", modelName: "model", exploreName: "é" },
   ],
   ["looker_dashboard_efbbbf37", { lookerType: "dashboard", dashboardId: "\uFEFF7" }],
-  // Not hexadecimal UTF-8, or with a wrong number of names.
+  // These ids are not hexadecimal UTF-8, or contain the wrong number of names.
   ["looker_look_abc", undefined],
   ["looker_look_ff", undefined],
   ["looker_look_34zz", undefined],

@@ -41,7 +41,8 @@ async function setUp() {
       resolveLocalCsvForDataset: async ({ datasetId }) => (lost.has(datasetId) ? undefined : FILE),
     },
   });
-  vi.stubEnv("VITE_PORT", new URL(serverUrl).port); // local URLs of the cloud get this port
+  // The agent server uses this port for every cloud on this computer.
+  vi.stubEnv("VITE_PORT", new URL(serverUrl).port);
   const quit = new AbortController();
   const preload = (ids: readonly string[], known = new Map()) => {
     const items = ids.map((id) => datasetItem(id));
@@ -82,8 +83,8 @@ it("loads each local CSV dataset once, goes on after a failure, and reveals no f
   const preload = (known = new Map()) => load(all, known);
   expect((await preload()).unmaterialized[0]?.reason).toBe("kelto CLI wrapper unavailable");
 
-  // Another chat in this folder has two tables. The first has the same dataset, so its name is used
-  // again. The second has other data.
+  // Another chat in this folder has two tables. The first holds the dataset "Sales 2024", so that
+  // dataset gets the same table name here. The second holds other data, so its name is taken.
   const nodes = [
     { nodeId: "a", spec: { outputTableName: "SALES_2024", input: { localSourceRef: ids[0] } } },
     { nodeId: "b", spec: { outputTableName: "SALES_2024_2" } },

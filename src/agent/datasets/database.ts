@@ -20,8 +20,8 @@ export const AGENT_CATALOG = "agent";
 
 /**
  * The caller must hold the database lock. `use` cannot be interrupted, because the file must not be
- * closed during a statement. Meanwhile no command of the agent can query the database, so `use`
- * must not do anything else.
+ * closed during a statement. No command of the agent can query the database until `use` has ended,
+ * so `use` must only run statements.
  */
 export const withAgentDuckDbConnection = <A, E>(
   path: string,

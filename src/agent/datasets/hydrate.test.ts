@@ -149,7 +149,7 @@ describe("the table names of loaded datasets", () => {
     const items = ["first", "later"].map((tableName) => datasetItem(add({ tableName })));
     await hydrate(...items);
     const path = join(workDir, "dag-a1.json");
-    // Earlier versions put two datasets into one table if only the letter case differed.
+    // Earlier versions shared one table between datasets whose names differ only in letter case.
     writeFileSync(path, readFileSync(path, "utf8").replaceAll('"later"', '"FIRST"'));
     const [first, later] = await hydrate(...items);
     expect([first?.tableName, later?.tableName]).toEqual(["first", "later"]);
@@ -406,7 +406,8 @@ describe("the download of a result", () => {
       else response.writeHead(302, { location: asked === "/moved" ? "result" : asked }).end();
     });
     const read = (file: string) => {
-      expect(found("*/*")).toEqual([file]); // in a work directory that is hidden from commands
+      // The downloaded file is in a work directory that is hidden from the agent's commands.
+      expect(found("*/*")).toEqual([file]);
       return readFile(file, "utf8");
     };
     expect(await withResultFile(url + path, read).catch(errorMessage)).toBe(outcome);

@@ -33,7 +33,8 @@ export async function withResultFile<Result>(
     const path = resolveAgentLocalCacheUri(location);
     await using file = await openLinkFree(path);
     if (!(await file.stat()).isFile()) throw new Error(`Not a regular file: ${path}`);
-    return await read(`/dev/fd/${file.fd}`); // the path could lead to another file by now
+    // Passes the open file, not its path, because the path could lead to another file by now.
+    return await read(`/dev/fd/${file.fd}`);
   }
   // Uses a folder that is hidden from all sandboxes. In a chat's folder, a command could replace
   // the file with a symlink.

@@ -5,7 +5,10 @@ import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
 import { writeFiles } from "../runtimes/testing/test-agent-application.ts";
 import { refuseUnfitFolder } from "./foreign-settings-check.ts";
 
-/** Checks the folder `chosen`. Our guard can stop its plugin `p.ts`, but not `bare`. */
+/**
+ * Checks the folder `chosen`. Settings can name two files in it as plugins: our guard can stop
+ * `p.ts`, but not `bare`.
+ */
 function verdictOn(files: Record<string, string>, prepare = (_root: string) => {}) {
   const root = temporaryFolder();
   writeFiles(root, { ".git/HEAD": "", "chosen/bare": "", "chosen/p.ts": "", ...files });
@@ -42,7 +45,7 @@ it("the check follows a plugin's symlink, and includes the folders up to the top
   expect(await verdictOn({ ...withColon, "chosen/.git": "gitdir: elsewhere" })).toBe("fit");
 });
 
-// `modes` are the permissions of folders, and `own` is a file in the folder `chosen`.
+// `modes` has the permissions of some folders. `own` names a file to create in `chosen`.
 it.each([
   { modes: { ".": 0o777 }, verdict: /every user .* "git init"/ },
   { modes: { ".": 0o777 }, own: ".git/HEAD", verdict: /^fit/ },

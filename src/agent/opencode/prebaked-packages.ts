@@ -68,7 +68,7 @@ export async function stagePrebakeForServer(root: string, workDir: string): Prom
 
 const inTurn = limitConcurrency(1);
 
-/** Runs one at a time, because all runtimes share one of the target folders. */
+/** Concurrent calls run one after another, because all runtimes share one of the target folders. */
 export function stageOpencodePluginPrebake(
   staging: PrebakeStaging,
 ): Promise<"staged" | "already-staged"> {

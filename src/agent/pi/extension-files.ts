@@ -101,8 +101,8 @@ function bashSandboxFile(start: PiStart): AgentFile {
     localCache: localCacheOf(env),
     secretVariables: secretVariables(env, start.agentVariables),
   });
-  // A command could plant a file `commondir` in these folders. A linked worktree's own git folder
-  // is left out, because git itself has put such a file there.
+  // If a command creates a file `commondir` in one of these folders, the sandbox guard deletes it.
+  // A linked worktree's own git folder is left out, because git itself has put such a file there.
   const gitDirs = [
     ...policy.filesystem.allowWrite.map((folder) => join(realPath(folder) ?? folder, ".git")),
     ...gitMetadataPaths.slice(0, 1),

@@ -111,7 +111,7 @@ export interface HarnessUsage {
 
 export interface HarnessApprovalRequest {
   readonly approvalId: string;
-  /** Empty when unknown, like `toolName`. */
+  /** This id and `toolName` are empty if they are unknown. */
   readonly toolCallId: string;
   readonly toolName: string;
   readonly reason?: string;

@@ -109,7 +109,7 @@ it("writes a gate that applies the file rules to Claude's built-in tools", async
     );
   }
 
-  // A command of a chat that works in the folder above can do the same.
+  // A command of a chat that works in the folder above can replace this folder with a symlink.
   renameSync(cwd, `${cwd}-moved`);
   symlinkSync(home, cwd);
   expect(await gate("Read", { file_path: "x" })).toMatchObject({ behavior: "deny" });

@@ -52,7 +52,8 @@ export function resolveProviderMode(): ResolvedProviderMode {
   if (chosen) return chosen;
   if (hasResolvedFirstRun) return { mode: "gateway", source: "first-run-resolved" };
   const mode = connectedAccounts().length > 0 ? "byok" : "gateway";
-  writeStore(mode, { flush: false }); // if the file is lost, the mode is chosen again
+  // Does not wait for the disk: if the file is lost, the mode is chosen again.
+  writeStore(mode, { flush: false });
   return { mode, source: "first-run-resolved" };
 }
 

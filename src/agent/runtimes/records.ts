@@ -81,7 +81,8 @@ export interface LocalAgentServerState {
   readonly localRuntimePromisesByKey: Map<string, Promise<LocalAgentRuntime>>;
   readonly releasedRuntimes: WeakSet<LocalAgentRuntime>;
   /**
-   * The session that the next turn continues if the session still knows the chat, by runtime key.
+   * The newest session of each runtime, by runtime key. The next turn continues it if the session
+   * still matches the chat.
    */
   readonly localSessionsByKey: Map<string, LocalSession>;
   /** Null while the server does not listen. */

@@ -28,8 +28,8 @@ export function spareServers() {
   let spare: Promise<SpareServer | undefined> | undefined;
   let unusedTimer: NodeJS.Timeout | undefined;
   /**
-   * Whether the next request of the page starts a spare server. The page can ask often. After a
-   * spare server that was not used, no other starts until a chat needs a new runtime.
+   * Whether a spare server may be started when a chat opens. If the last one was not used, no other
+   * is started until a chat needs a new runtime.
    */
   let isDue = true;
 

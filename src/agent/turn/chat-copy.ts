@@ -66,8 +66,8 @@ export class ChatCopy {
     this.#end = undefined;
     this.#mayLackNewest = false;
     this.#retries.abort();
-    // If the posted chat lacks a message that is still being answered, it replaces the previous
-    // chat only when the new answer begins.
+    // The posted chat can lack a message that is still being answered. Then `begin` replaces the
+    // previous chat later, when the new answer begins.
     if (!hasAllOpen) return;
     this.#adoptMessages(turn);
     this.#hasUnsavedMessages = isCutShort;

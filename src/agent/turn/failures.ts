@@ -60,13 +60,13 @@ export interface FailureClassification {
   readonly failureReason: string;
 }
 
-/** The next message begins a new session, which gets only the end of the chat. */
+/** The user can go on, because the next message begins a session with only the end of the chat. */
 export const chatTooLongMessage =
   "This chat has become too long for the AI model. Send a shorter message to continue. The agent will then see only the latest part of the chat.";
 
 /**
- * The first class that matches an error applies. Two of the classes only have a sentence of their
- * own for the user, and share the code of unclassified errors.
+ * The first class whose `words` match an error gives its code, and the sentence for the user. Two
+ * classes have the code of unclassified errors, but a sentence of their own.
  */
 const FAILURE_CLASSES = [
   {

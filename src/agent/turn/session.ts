@@ -26,7 +26,7 @@ export async function openSession(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   // would carry out all the messages. Pi queues messages itself, so its turns wait only if the chat
   // has no session that they can use.
   for (const { entry: before, request: asked } of turnsAhead) {
-    // For "Try again", the older turn creates a session, which this turn must use too.
+    // An older turn by "Try again" creates a new session, so this turn must wait for that session.
     const createsSession = asked.trigger === REGENERATE;
     if (runtime.mode === "opencode" || createsSession || !isKnown()) await before.heard.promise;
   }

@@ -29,8 +29,8 @@ import { syncOpencodeTodos } from "./todos.ts";
 import { logCheckpoint, type PreparedTurn, type ReceivedTurn } from "./turn-records.ts";
 
 /**
- * The agent waits for the user when one of these words appears in its answer. The first time, this
- * is logged.
+ * If one of these words appears in an answer, the agent is waiting for the user. The word's first
+ * appearance is logged.
  */
 const LOGGED_WORDS = ["tool-approval-request", "opencode_question"];
 

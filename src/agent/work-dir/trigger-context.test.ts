@@ -17,7 +17,8 @@ it("writes the event's context to a file, and rejects an event without context",
     const exit = { _tag: "Success", value: events[payload.eventId] };
     response.end(JSON.stringify([{ _tag: "Exit", requestId: id, exit }]));
   });
-  vi.stubEnv("VITE_PORT", String(cloud.port)); // local URLs of the cloud get this port
+  // The agent server uses this port for every cloud on this computer.
+  vi.stubEnv("VITE_PORT", String(cloud.port));
   const startedBy = (value: string) =>
     resolveTriggerContextEnv(
       workDir,

@@ -129,8 +129,8 @@ function matchDocumentedJoin(left: JoinSide, right: JoinSide, catalog: CatalogTa
 }
 
 /**
- * The pairs of columns by which `from` is documented to join `to`. Includes all joins that are
- * documented as SQL, even if they lead to another table.
+ * The pairs of columns by which `from` is documented to join `to`. If a join is documented as SQL,
+ * only the names of its columns are read, so it is included even if it leads to another table.
  */
 function documentedPairs(from: JoinSide, to: JoinSide): string[][] {
   return Object.values(from.dataset?.entry.joins ?? {}).flatMap((join) => {

@@ -127,7 +127,7 @@ function catalogColumnType(entry: DatasetCatalogEntry, name: string): SqlValueTy
 }
 
 function literalType(literal: SqlAstNode, dialect: string | undefined): SqlValueType {
-  // The service sends numbers as texts. Their type stays unknown: `active = 1` is often valid.
+  // The parse service sends numbers as texts. They get no type, since `active = 1` can be valid.
   if (!isStringLiteral(literal))
     return typeof literal.args.this === "number" ? "number" : "unknown";
   const value = textOf(literal) ?? "";

@@ -34,7 +34,7 @@ import {
   typeFromColumnName,
 } from "./type-names.ts";
 
-/** For a relation whose columns are unknown. */
+/** Returns the record for a relation whose columns are unknown. */
 export function unknownExport(cteName: string): CteExport {
   return { cteName, exportedColumns: [], hasSelectStar: true, hasUnknownSource: false };
 }

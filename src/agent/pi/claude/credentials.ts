@@ -92,7 +92,8 @@ export function makeClaudeCredStore(options: {
     probe: Effect.gen(function* () {
       if (process.env["CLAUDE_CODE_OAUTH_TOKEN"]) return "present"; // made by `claude setup-token`
       if (options.platform === "darwin" && (yield* keychainProbe) === "present") return "present";
-      return yield* credentialsFileProbe; // on a Mac, the file exists if the keychain was locked
+      // On a Mac, Claude Code writes this file if the keychain was locked at the sign-in.
+      return yield* credentialsFileProbe;
     }),
     setApiKey: () =>
       new ProviderAuthError({

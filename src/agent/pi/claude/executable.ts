@@ -54,9 +54,9 @@ export function lookupClaudeInLoginShell(
 
 /**
  * Returns a script that starts Claude Code without the project's settings, which can name programs
- * to run. The sandbox does not fully prevent such settings. It blocks a missing settings file with
- * a placeholder, but when a command of one chat ends, it also removes the placeholders that protect
- * another chat's folder.
+ * to run. The sandbox does not fully prevent such settings: it puts a placeholder where a settings
+ * file is missing, but when a command of one chat ends, the placeholders of other chats are removed
+ * too.
  */
 export function claudeWithoutProjectSettings(
   agentDir: string,

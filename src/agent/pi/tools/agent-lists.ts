@@ -56,7 +56,7 @@ export function oneOf<Word>(words: readonly Word[], value: unknown): Word | unde
   return words.find((word) => word === value);
 }
 
-/** Returns when a stored entry was written. Missing fields get default values. */
+/** Returns the time and the turn of a stored entry. Missing fields get default values. */
 export function timeOf({ timestamp, turnIndex }: Fields, now: string) {
   return {
     timestamp: typeof timestamp === "string" ? timestamp : now,

@@ -137,7 +137,8 @@ async function startCloud() {
     Object.fromEntries(handlers) as AgentRpcAnswers,
   );
   onTestFinished(close);
-  vi.stubEnv("VITE_PORT", new URL(serverUrl).port); // local URLs of the cloud get this port
+  // The agent server uses this port for every cloud on this computer.
+  vi.stubEnv("VITE_PORT", new URL(serverUrl).port);
   const got = (...operations: Operation[]) =>
     calls
       .filter(({ operation }) => operations.includes(operation as Operation))

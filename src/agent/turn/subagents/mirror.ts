@@ -1,7 +1,7 @@
 /**
- * Keeps copies of one turn's sub-agents in the cloud. Once a copy exists, `sync` updates it, one
- * run after another and independently of the answer. So a slow cloud does not delay the answer, no
- * save overwrites a finished sub-agent, and the next run repeats what has failed.
+ * Keeps copies of one turn's sub-agents in the cloud. `sync` updates all copies, and the answer
+ * does not wait for it. Updates run one after another, so that no older save overwrites a finished
+ * sub-agent. If one fails, the next update repeats its work.
  */
 import type { OpencodeClient } from "@opencode-ai/sdk/v2/client";
 import type { UIMessage } from "ai";

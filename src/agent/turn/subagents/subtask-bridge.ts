@@ -38,7 +38,7 @@ export class OpencodeSubtaskBridge {
     });
   }
 
-  /** Adds the ids to the answer. If that fails for a chunk, the chunk passes unchanged. */
+  /** Adds the agents' ids to the answer. If that fails for a chunk, the chunk passes unchanged. */
   transformStream(input: ReadableStream<UIMessageChunk>): ReadableStream<UIMessageChunk> {
     return new ReadableStream({
       start: async (out) => {

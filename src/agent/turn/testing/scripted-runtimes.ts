@@ -108,7 +108,7 @@ function createModelCall({ prompt, abortSignal }: LanguageModelV3CallOptions, se
     send({ type: "finish", finishReason: { unified, raw: undefined }, usage });
     hangUp();
   };
-  // As OpenCode ends a stopped answer.
+  // OpenCode also ends a stopped answer with "error".
   abortSignal?.addEventListener("abort", () => finish("error"));
   let textCount = 0;
   /** Begins a text without ending it, and returns its id. */

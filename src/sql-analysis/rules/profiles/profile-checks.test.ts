@@ -50,7 +50,7 @@ it.each([
   ["select 1 from orders o left join payments p using (id) where p.state is null and p.live"],
   // an OR, an ordering and a function call: only simple conditions are checked
   ["select 1 from payments where (state = 'x' or id = 1) and state > 'a' and upper(state) = 'X'"],
-  // a padded CHAR column, a list with another column, and a `!=`, which does no harm
+  // a padded CHAR column, a list that contains a column, and a `!=` that excludes no rows
   ["select 1 from payments where code = 'ab  ' and method in ('x', state) and method != 'x'"],
   // in HAVING, `state` may be the alias
   ["select upper(state) as state from payments group by 1 having state = 'x'"],
