@@ -64,8 +64,8 @@ export function walkSqlAst(root: MaybeNode, visit: (node: SqlAstNode) => boolean
 }
 
 /**
- * Like `walkSqlAst`, but passes a value down the tree: what `visit` returns for a node is `carried`
- * for the nodes directly below it. If `visit` returns undefined, they are skipped.
+ * Like `walkSqlAst`, but passes a value down the tree: `carried` is what `visit` has returned for
+ * the parent node. If `visit` returns undefined, the nodes below are skipped.
  */
 export function walkCarrying<Carried>(
   root: MaybeNode,

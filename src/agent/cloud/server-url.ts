@@ -1,6 +1,6 @@
 /**
  * Corrects the port of a server URL that points to this computer. Only developers have such URLs.
- * They reach the cloud through the port of their web server, but the page can send another port.
+ * They reach the cloud only through their web server's port, but the page can send another one.
  */
 export function normalizeServerUrl(serverUrl: string): string {
   const url = URL.parse(serverUrl);

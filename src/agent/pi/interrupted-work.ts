@@ -10,7 +10,7 @@ const GO_ON = { type: "text", text: "You were interrupted. Go on where you were.
 export function resumeInterruptedWork(pi: PiExtensionApi): void {
   let endsWithToolResult = false;
   pi.on("agent_end", ({ messages }) => {
-    // The last message is the failure itself.
+    // The last message is the failure itself, so the one before it is checked.
     endsWithToolResult = messages.at(-2)?.role === "toolResult";
   });
   pi.on("agent_settled", () => {

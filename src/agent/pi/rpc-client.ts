@@ -58,7 +58,7 @@ export class PiRpcClient extends Context.Tag("kelto/AgentHarness/PiRpcClient")<
     ) => Effect.Effect<void, HarnessTurnError>;
     /** Completes when Pi is idle again. If Pi does not respond in time, its process is ended. */
     readonly interrupt: Effect.Effect<void, HarnessTurnError>;
-    /** All events from now on. */
+    /** Subscribes to all events from now on. */
     readonly subscribe: Effect.Effect<Queue.Dequeue<PiEvent>, never, Scope.Scope>;
     readonly respondToApproval: (
       approvalId: string,

@@ -80,8 +80,8 @@ it.each([
 });
 
 /**
- * The commands that the `kelto` tool is known to have. If a prompt names others, an agent tries
- * them.
+ * The commands that the `kelto` tool is known to have. A prompt must not name any others, because
+ * agents would try them.
  */
 const KNOWN_COMMANDS = `
   whoami, agent search, agent messages, automation show, web search, web fetch, repo list, repo clone,

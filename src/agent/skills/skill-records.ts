@@ -202,12 +202,12 @@ export const SkillMentions = Schema.Array(SkillMention)
   .annotations(everyProblem);
 export type SkillMentions = typeof SkillMentions.Type;
 
-/** Returns the problems that it finds in a value, which can have other problems too. */
+/** Returns the problems that one check finds. The value can be invalid in other ways too. */
 type Rule = (value: unknown) => Schema.FilterIssue[];
 
 /**
- * Adds a rule that also runs if some fields are invalid, so that its problems are reported together
- * with theirs. A schema filter would run only if all fields are valid.
+ * Adds a rule that also runs if some fields are invalid, so that all problems are reported at once.
+ * A schema filter would run only if all fields are valid.
  */
 function withRule(rule: Rule) {
   return <A, I>(schema: Schema.Schema<A, I>): Schema.Schema<A, I> => {

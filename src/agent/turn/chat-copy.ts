@@ -122,7 +122,8 @@ export class ChatCopy {
    * quits. Never fails.
    */
   async retry(quit: AbortSignal): Promise<void> {
-    this.#retries.abort(); // a chat needs only one loop, also if several of its turns end
+    // Ends the loop that an earlier turn may have started, because a chat needs only one.
+    this.#retries.abort();
     const { signal: ended } = (this.#retries = new AbortController());
     const signal = AbortSignal.any([ended, quit]);
     for (const seconds of RETRY_PAUSES_S) {
@@ -187,8 +188,8 @@ export class ChatCopy {
     if (this.#isSaved) return;
     const context = this.#context;
     const messages = this.#hasUnsavedMessages ? this.#messages : [];
-    // The status is sent together with the messages, even if the cloud already has it. But if the
-    // newest message has no answer, its status is sent only once.
+    // Messages are usually sent with the status, even if the cloud already has that. Only if the
+    // newest message has no answer, its status is not sent again.
     const hasAnswer = this.#newest?.entry.answer !== undefined;
     const end = this.#end?.isSaved && !hasAnswer ? undefined : this.#end;
     this.#hasUnsavedMessages = false;

@@ -15,7 +15,8 @@ export async function ensureAgentDuckDbFile(workDir: string): Promise<void> {
   const file = agentDatabasePath(workDir);
   await ensureDatabaseFolder(workDir);
   if (existsSync(file)) return;
-  // On a full disk the command leaves an incomplete file, which nothing could open later.
+  // On a full disk, the command leaves an incomplete file, which nothing could open later. So the
+  // file gets its name only when it is complete.
   await replaceBy(file, async (written) => {
     await promisify(execFile)(duckdbCommand(), [written, "-c", "SELECT 1"], {
       timeout: COMMAND_LIMIT_MS,

@@ -42,7 +42,7 @@ const orders = {
         rows: { name: "Rows", type: "count", sql: "COUNT( * )" },
         buyers: { name: "Buyers", type: "count_distinct", sql: 'count(distinct "customer_id")' },
         paid: { id: "paid", name: "Paid", type: "sum", sql: "…" },
-        // Never offered, because it computes more than the maximum of a column.
+        // This measure is never offered, because it computes more than the maximum of a column.
         odd: { name: "Odd", type: "max", sql: "MAX(amount * 2)" },
       },
       joins: { customer: fieldJoin("customer_id", "customers", "id") },

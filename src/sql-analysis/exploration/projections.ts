@@ -117,7 +117,7 @@ export function exceptedColumnsOf(qualifiedStar: SqlAstNode): Set<string> | unde
   return names && new Set(names);
 }
 
-/** The columns of the relation `alias` that the SELECT uses, also in its join conditions. */
+/** The columns that the SELECT uses of the relation with this alias, also in join conditions. */
 export function qualifiedReferencesOf(select: SqlAstNode, alias: string): string[] {
   return ["expressions", "where", "group", "order", "having", "qualify"]
     .flatMap((key) => children(select, key))

@@ -118,7 +118,7 @@ function checkColumn(
   } else if (!isBare && place.isJoinCondition) {
     report(error(`Unknown table alias: '${use.qualifier}'`), use.root);
   } else {
-    // In `o.city`, the unknown name is `o`, unless there is a column `o`.
+    // For an unknown `o.city`, the finding marks `o` or, if there is a column `o`, `city`.
     const root = String(use.root.args.this);
     const isColumn = unqualifiedColumnCandidates(root, place.relations).length > 0;
     report(unknownColumn(use), isColumn ? use.identifier : use.root);

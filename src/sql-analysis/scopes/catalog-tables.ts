@@ -60,7 +60,7 @@ export class CatalogTables {
       : isSystemTable(name, this.dialect);
   }
 
-  /** The joins that all entries of the catalogue document. */
+  /** All joins that are documented anywhere in the catalogue. */
   documentedJoins(): readonly DatasetJoin[] {
     if (this.#joins) return this.#joins;
     this.#joins = [];
