@@ -141,7 +141,7 @@ select table_name from INFORMATION_SCHEMA.TABLES`,
 const queriesOf = (text: string) => text.trim().split("\n");
 
 describe.each(Object.entries(VALID))("reports no error for valid SQL in %s", (dialect, text) => {
-  it.each(queriesOf(text))("accepts %s", async (sql) => {
+  it.each(queriesOf(text))("accepts the query %s", async (sql) => {
     expect(await errorsOf(sql, dialect)).toEqual([]);
   });
 });

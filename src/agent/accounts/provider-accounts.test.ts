@@ -66,7 +66,7 @@ it.effect("lists only the ways to sign in that the settings can show", () =>
   }).pipe(withClient({ provider: { auth } })),
 );
 
-it.effect("signs in with the visible inputs only, and replaces the runtime afterwards", () => {
+it.effect("a sign-in sends only visible inputs, and then replaces the runtime", () => {
   const started = { url: "https://sign-in.example", method: "auto", instructions: "Go" };
   const authorize = vi.fn<Call>(async () => ({ data: started }));
   const callback = vi.fn<Call>(async () => ({ data: true }));

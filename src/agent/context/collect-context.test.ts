@@ -49,7 +49,7 @@ it.each([
   expect(collectContextItems(sent.map((item) => message(item)))).toEqual(kept);
 });
 
-it("ignores the items of open pages, and damaged messages", () => {
+it("open pages and damaged messages add no attached items", () => {
   const viewed = { type: "data-viewing-context", data: { pathname: "/", items: [explicit] } };
   const parts = [viewed, null, { type: "data-context" }, { type: "data-context", data: {} }];
   expect(collectContextItems([null, { parts: "x" }, { parts }])).toEqual([]);

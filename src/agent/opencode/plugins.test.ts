@@ -50,7 +50,7 @@ it.each([
   { request: { provider: { id: "Fireworks" } }, sticks: true },
   { request: { model: { model: { name: "accounts/fireworks/llama" } } }, sticks: true },
   { request: { model: "keltoid", provider: { id: "openai", other: "kelto" } }, sticks: false },
-])("the gateway keeps a session on one machine: $sticks (case %#)", async ({ request, sticks }) => {
+])("asks the gateway for one machine per session: $sticks (%#)", async ({ request, sticks }) => {
   const { pluginTarget } = await stageOpencodePlugins(setUpTestAgentApplication().temporary, true);
   const hooks = await (await import(join(pluginTarget, "bifrost-session-stickiness.ts"))).default();
   const headers = {};

@@ -17,7 +17,7 @@ const EARLIER = [
 ];
 
 describe("a turn does not depend on a connection", () => {
-  it("runs once and is saved if its caller disconnects during the preparation", async () => {
+  it("runs a turn once and saves it, even if its caller disconnects during the preparation", async () => {
     const { post, send, script, modelCall, cloud, said } = await startTestServer();
     const caller = new AbortController();
     const left = post({}, { signal: caller.signal }).catch(() => {});
@@ -46,7 +46,7 @@ describe("a turn does not depend on a connection", () => {
     ]);
   });
 
-  it("keeps its answer for half an hour, and then until another turn ends", async () => {
+  it("keeps a turn's answer for half an hour, and then until another turn ends", async () => {
     const { startTurn, send } = await startTestServer();
     vi.useFakeTimers({ toFake: ["Date"] });
     const statusAfter = async (minutes: number, turnId: string) => {

@@ -34,7 +34,7 @@ async function toolOf(
 
 const refusal = () => Effect.fail(new AgentRpcError({ message: "Read only" }));
 
-it("changes the agent's own todos, but not those of others", async () => {
+it("changes the agent's own todos, but no todos from other sources", async () => {
   const todo = (id: string, status: "pending" | "completed", source?: "opencode") => ({
     id,
     content: "",
