@@ -81,8 +81,8 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.on(signal, () => {
     isStopping = true;
     const areEnding = [...running].map((desktop) => desktop.kill(signal));
-    // Usually this command exits when the application has ended. If none is running, it must exit
-    // here.
+    // This command usually exits when the application has ended. If no application is running, the
+    // command must exit here.
     if (!areEnding.includes(true)) process.exit(1);
   });
 }

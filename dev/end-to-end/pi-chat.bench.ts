@@ -23,8 +23,8 @@ import { makePiHome, openChat, startPiCloud } from "../testing/pi-chat.ts";
 
 const TURNS = 21;
 /**
- * Replaces the Claude bridge, because Claude takes two seconds to start, which would hide the
- * difference.
+ * Replaces the Claude bridge, because Claude takes two seconds to start. Beside these, the agent
+ * server's part could not be measured.
  */
 const DIRECT_PROVIDER = `export default (pi) => pi.registerProvider("claude-bridge", {
   baseUrl: process.env.ANTHROPIC_BASE_URL, apiKey: "none", api: "anthropic-messages",

@@ -253,7 +253,7 @@ it("an agent cannot escape from its sandbox, even in a repository that helps it"
   vi.stubEnv("HALVEX_DCP_LOCAL_SQL_TRANSPORT_SECRETS", '{"warehouse":"TOP-SECRET"}');
   vi.stubEnv("DATABASE_URL", "postgres://ada:TOP-SECRET@host/db");
 
-  // Stands for a service of the user that answers every local program, such as tmux or D-Bus.
+  // Stands for a service of the user, such as tmux or D-Bus, that answers every local program.
   const service = createServer((caller) => caller.end("TOP-SECRET"));
   await once(service.listen(join(temporary, "service")), "listening");
   onTestFinished(() => void service.close());

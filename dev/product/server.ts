@@ -46,8 +46,8 @@ export async function startProduct(options: {
     });
     return server;
   };
-  // Listens on both addresses of "localhost", because browsers use either. If another program had
-  // the second one, the window could show its page and give it the desktop's page API.
+  // Listens on both addresses of "localhost", because browsers use either. If another program used
+  // the second address, the window could show that program's page, with the desktop's page API.
   const first = await listen("127.0.0.1", options.port);
   const { port } = first.address() as AddressInfo;
   const second = await listen("::1", port).catch((error: NodeJS.ErrnoException) => {

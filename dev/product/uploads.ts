@@ -9,8 +9,8 @@ const SIGNED = "signed-";
 const signingKey = randomBytes(32);
 
 /**
- * Accepts uploads under any made-up name. An address from `issueUploadAddress` needs its signature
- * and a content length, as in real storage.
+ * Accepts uploads under any made-up name. Uploads to an address from `issueUploadAddress` need its
+ * signature and a content length, as in real storage.
  */
 export function uploadsRoute(store: Map<string, Buffer>): Route {
   return async (request, response) => {

@@ -19,8 +19,8 @@ export function sha256Hex(data: string | Uint8Array): string {
   return hash("sha256", data, "hex");
 }
 
-// `JSON.stringify` would need a copy of each object with sorted keys. Such a copy would still list
-// whole numbers first, and lose a key `__proto__`.
+// `JSON.stringify` would need a copy of each object with sorted keys. In such a copy, keys that are
+// whole numbers would still come first, and a key `__proto__` would be lost.
 function canonicalText(given: unknown, key: string): string | undefined {
   const value = hasToJson(given) ? given.toJSON(key) : given;
   if (Array.isArray(value)) {

@@ -32,11 +32,14 @@ import { replaceBy } from "./replace-file.ts";
 const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants;
 const { O_CREAT, O_DIRECTORY, O_EXCL, O_NOFOLLOW, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } =
   constants;
-/** Refuses a symlink in any part of the path. On Linux, the flag only looks at the last part. */
+/**
+ * Makes `open` refuse a symlink in any part of the path. Linux has only `O_NOFOLLOW`, which looks
+ * at the last part.
+ */
 const MACOS_O_NOFOLLOW_ANY = 0x2000_0000;
 const IS_MACOS = process.platform === "darwin";
 const NO_LINK = IS_MACOS ? MACOS_O_NOFOLLOW_ANY : O_NOFOLLOW;
-const READ_FILE = O_RDONLY | O_NONBLOCK | NO_LINK; // a named pipe does not block
+const READ_FILE = O_RDONLY | O_NONBLOCK | NO_LINK; // does not wait for a named pipe
 const WRITE_NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | NO_LINK;
 /** Opens a folder also if the user may not list it. Node.js does not name this flag. */
 const LINUX_O_PATH = 0x20_0000;
@@ -47,7 +50,7 @@ const MAX_ATTEMPTS = 10;
 /** The file access that Pi's file tools use. */
 export const linkFreeOperations = {
   access: (path: string) => access(path),
-  // Waits for what a named pipe brings, as any tool of an agent does.
+  // Waits until another process writes into a named pipe, as `cat` does.
   readFile: (path: string) =>
     inFolderOf(path, (file) => readFile(file, { flag: O_RDONLY | NO_LINK })),
   writeFile: (path: string, content: string) =>
@@ -80,7 +83,7 @@ export function readLinkFree(path: string): string {
   }
 }
 
-/** Returns the entries of a folder. Their `parentPath` is no longer valid. */
+/** Returns the entries of a folder. Their `parentPath` leads nowhere, so it must not be used. */
 export function readFolderLinkFree(path: string): Dirent[] {
   using folder = holdFolder(path);
   return readdirSync(folder.path, { withFileTypes: true });
@@ -122,8 +125,8 @@ export async function makeFoldersLinkFree(path: string, mode?: number): Promise<
  * Opens a folder, for operations that the functions above do not offer. The returned `path` leads
  * to this folder, even after a symlink has taken the folder's place. The name that a caller adds
  * can still be a symlink, so only calls that follow none may use it, such as `rename`, `lstat`,
- * `mkdir`, and `open` with the flag "wx". macOS has no such path: there, only a symlink that exists
- * already is refused.
+ * `mkdir`, and `open` with the flag "wx". macOS has no such path. There, this function only refuses
+ * a path that contains a symlink when it is called.
  */
 export function holdFolder(folder: string): Disposable & { readonly path: string } {
   for (let attempt = 1; !IS_MACOS; attempt += 1) {
@@ -156,8 +159,8 @@ async function inFolderOf<Result>(
 }
 
 /**
- * Fails if the path has a symlink or is gone. Otherwise its folder was only moved away, as another
- * process does with a lock, and the caller can try again.
+ * Throws if the path contains a symlink or no longer exists. Otherwise another process has only
+ * moved the folder away for a moment, and the caller can try again.
  */
 function refuseLinks(path: string, attempt = 1): void {
   if (attempt === MAX_ATTEMPTS || realpathSync(path) !== path) throw replacedByLink(path);

@@ -14,7 +14,7 @@ import { temporaryFolder } from "./testing/temporary-folder.ts";
 
 afterEach(() => void vi.unstubAllEnvs());
 
-/** Does what an agent's command can do: keeps replacing the folder by the symlink and back. */
+/** Plays an agent's command that replaces the folder by a symlink and back, again and again. */
 const SWAP = `
 const { renameSync } = require("node:fs");
 const { parentPort, workerData: { folder, link } } = require("node:worker_threads");

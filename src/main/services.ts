@@ -43,7 +43,7 @@ export type LaunchGuardDecision =
 
 export interface UpdateService extends HelperHost {
   getState(): DesktopUpdateState;
-  /** Handles the event and the step that follows from it. Returns the new state. */
+  /** Applies the event to the update state, and runs the next step. Returns the new state. */
   dispatch(event: DesktopUpdateEvent): Promise<DesktopUpdateState>;
   /** Puts the error into the update state, which the page shows. */
   mirrorFailure(error: unknown): void;

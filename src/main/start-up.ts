@@ -94,7 +94,7 @@ async function startPart<T>(
   }
 }
 
-/** Starts the updater. The window shows an error if that or the last update has failed. */
+/** Starts the updater. The page shows an error if that fails, or if the last update has failed. */
 async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision): Promise<void> {
   try {
     await updater.start();
@@ -103,8 +103,8 @@ async function startUpdater(updater: UpdateService, launch: LaunchGuardDecision)
     updater.mirrorFailure(error);
     return;
   }
-  // If the state is not "idle", the page has already asked for a new check, which also retries the
-  // update.
+  // If the state is not "idle", the page has already asked for a new check. That check retries the
+  // failed update, so the user need not hear of it.
   if (launch.action !== "recover" || updater.getState().status !== "idle") return;
   const { targetVersion, fromVersion } = launch;
   updater.mirrorFailure(

@@ -13,7 +13,7 @@ export function filesPanel(desktop: DesktopApi): HTMLElement {
     const input = element("input", { id, type: "file", hidden: true });
     input.addEventListener("change", () => {
       const [file] = input.files ?? [];
-      input.value = ""; // so that picking the same file again is a change
+      input.value = ""; // so that picking the same file again also counts
       if (file !== undefined) show(work(file));
     });
     return [element("button", { onclick: () => input.click() }, label), input];

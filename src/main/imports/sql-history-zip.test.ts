@@ -76,7 +76,7 @@ describe("importSqlHistoryZip", () => {
   it("stores all entries, even if their names repeat or come from Windows", async () => {
     const names = ["M1hler.sql", "M2hler.sql", "x1.sql", "x2.sql"];
     const sourcePath = zipFiles(names);
-    // Renames only the archive's entries. In the files' text, a quote precedes the name.
+    // Changes the names of the entries, but not in the files' text, where a quote precedes them.
     const renamed = readFileSync(sourcePath, "latin1")
       .replaceAll(/(?<!')M1hler/g, "M\x81hler")
       .replaceAll(/(?<!')M2hler/g, "M\x84hler")

@@ -47,7 +47,8 @@ async function listEntries(archive: Buffer): Promise<ZipEntry[]> {
 }
 
 /**
- * Many programs write UTF-8 names without the flag for it. Older Windows programs use a code page.
+ * Decodes a name as UTF-8 if possible, even if the flag for UTF-8 is missing, because many programs
+ * do not set it. Older Windows programs write names in a code page.
  */
 function nameOf({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry): string {
   return isUtf8(fileNameRaw)

@@ -106,7 +106,8 @@ describe("packing a folder", () => {
       "deep/debug.log",
     );
     writeFileSync(join(repo, ".gitignore"), "!vendor\n/secret/\n*.log\n");
-    writeFileSync(join(repo, "deep/.gitignore"), "*"); // without effect: only the top one counts
+    // Has no effect, because only the top folder's `.gitignore` counts.
+    writeFileSync(join(repo, "deep/.gitignore"), "*");
     symlinkSync("../a.ts", join(repo, "deep/inside"));
     symlinkSync("/etc/hostname", join(repo, "outside"));
     symlinkSync("missing", join(repo, "broken"));

@@ -25,7 +25,7 @@ export async function startIntake(status = 200): Promise<Intake> {
   const requests: ReceivedRequest[] = [];
   const server = createServer(async (request, response) => {
     const sent = await buffer(request).catch(() => undefined);
-    if (sent === undefined) return; // the sender has broken off
+    if (sent === undefined) return; // the sender has closed the connection too early
     const body = request.headers["content-encoding"] === "gzip" ? gunzipSync(sent) : sent;
     const { method, url: path, headers } = request;
     requests.push({ method, path, headers, body: body.toString() });

@@ -54,7 +54,8 @@ export function createInstallMarker(app: App): InstallMarker {
 
 /**
  * The process that wrote the marker also installs the update, so the installation is over when that
- * process has ended. A process that started after `quitAt` is the old version, started again.
+ * process has ended. Another process that started after `quitAt` did not write the marker: it is
+ * the old version, started again.
  */
 function isWriterRunning(app: App, { quitAt }: DesktopUpdateInstallMarker): boolean {
   return (app.otherInstanceStartedAt() ?? Infinity) <= quitAt;
@@ -76,7 +77,8 @@ export function decideUpdateLaunchGuard(launch: {
 }): LaunchGuardDecision {
   const { marker, currentVersion, now } = launch;
   if (marker === null || marker.version === currentVersion) return { action: "continue" };
-  // If the clock was set back, recover. Otherwise the application might not start for a long time.
+  // A quit in the future means that the clock was set back. The marker's age is then unknown, and
+  // waiting for the installation could keep the application from starting for a long time.
   const sinceQuitMs = now - marker.quitAt;
   const isInstallerAtWork = 0 <= sinceQuitMs && sinceQuitMs < INSTALL_WINDOW_MS;
   return marker.fromVersion === currentVersion && isInstallerAtWork

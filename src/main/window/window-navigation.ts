@@ -152,8 +152,8 @@ export function guardNavigation(shell: ShellState, window: AppWindow): void {
 }
 
 /**
- * Loads the entry page when asked. Waits longer each time if that happens again and again, as with
- * a page that always crashes.
+ * Loads the entry page when `returnTo` is called. After repeated calls, as with a page that always
+ * crashes, `returnTo` waits longer each time.
  */
 function watchReturns(window: AppWindow, entryUrl: string) {
   let loading: Promise<void> | undefined;

@@ -63,8 +63,8 @@ export function createMainWindow(shell: ShellState): void {
   });
   window.on("readyToShow", () => {
     window.show({ focus: !settings.isHotRestart });
-    // A new window means that the user keeps working, so close the question whether to quit. Until
-    // now the question may have been the browser's only window, without which the browser ends.
+    // Close the question whether to quit, because a user who opens a window keeps working. Not
+    // earlier: the question can be the browser's only window, without which the browser ends.
     shell.quitQuestion?.abort();
     void showSignInQuestion(shell);
   });
