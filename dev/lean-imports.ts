@@ -28,7 +28,7 @@ export const leanImports: Plugin = {
     build.onResolve(
       { filter: OPTIONAL_LIBRARIES },
       async ({ path, kind, resolveDir, pluginData }) => {
-        // `build.resolve` below calls this function again.
+        // `build.resolve` below calls this function again. Then esbuild must find the file itself.
         if (pluginData === leanImports) return undefined;
         const found = await build.resolve(path, { kind, resolveDir, pluginData: leanImports });
         return { ...found, sideEffects: false };

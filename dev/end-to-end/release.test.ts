@@ -91,8 +91,8 @@ describe.runIf(process.platform === "linux")("a release", () => {
       googleSignInRoute(),
       bigQueryStandIn({ acceptsToken: isGoogleToken }).route,
     ];
-    // The sync server reaches the stand-in at an address without TLS, and starts while the release
-    // is being built.
+    // Starts the sync server while the release is being built. The sync server reaches the stand-in
+    // at an address without TLS.
     const inside = await startProduct({ port: 0, routes });
     cleanUp.defer(() => inside.close());
     cloudStart = cloud.start(inside.origin);

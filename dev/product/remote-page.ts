@@ -35,8 +35,8 @@ export function createRemotePage(): RemotePage {
   const tasks: Task[] = [];
   const queued: number[] = [];
   /**
-   * Resolves the requests that wait for a task. Several can wait, because the end of a page is
-   * noticed late.
+   * Functions that wake the requests that wait for a task. Several requests can wait, because the
+   * server notices late that a page has closed.
    */
   const waiting: (() => void)[] = [];
 

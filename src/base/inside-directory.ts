@@ -4,7 +4,10 @@
  */
 import { isAbsolute, relative, sep } from "node:path";
 
-/** The folder itself does not count as inside. A file whose name begins with two dots does. */
+/**
+ * Returns false for the folder itself. Files in the folder count even if their names begin with two
+ * dots.
+ */
 export function isInsideDirectory(path: string, directory: string): boolean {
   const way = relative(directory, path);
   return way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);

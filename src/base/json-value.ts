@@ -35,8 +35,8 @@ function isJsonObject(value: unknown): value is JsonObject {
   return isPlainRecord(value) && !isClassInstance(value) && Object.values(value).every(isJsonValue);
 }
 
-// A plain object has at most one prototype. The prototype need not be our `Object.prototype`,
-// because each script context has its own.
+// The prototype of a plain object has no prototype itself. Comparing with our `Object.prototype`
+// would not be enough, because each script context has its own.
 function isClassInstance(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);
   return prototype !== null && Object.getPrototypeOf(prototype) !== null;

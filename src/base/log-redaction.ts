@@ -86,7 +86,10 @@ export interface ErrorSummary {
   readonly safeMessage?: string;
 }
 
-/** Describes an error without its message, which could contain private content. */
+/**
+ * Describes an error without its message, which could contain private content. Only messages that
+ * are fixed texts are included.
+ */
 export function summarizeErrorForLog(error: unknown): ErrorSummary {
   const isError = error instanceof Error;
   const tag =

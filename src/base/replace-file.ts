@@ -51,7 +51,7 @@ export function replaceFileSync(
     try {
       rmSync(written, { force: true });
     } catch {
-      // Throw the first error, which says more.
+      // Ignored, because the error above says more.
     }
     throw error;
   }

@@ -214,7 +214,7 @@ function fileProcessors(path: string): SpanProcessor[] {
   }
 }
 
-/** Switches tracing off at once, then waits until the old provider has sent its remaining spans. */
+/** Switches tracing off at once, then waits until the remaining spans are sent. */
 async function reset(): Promise<void> {
   const { provider } = state;
   state = DISABLED;

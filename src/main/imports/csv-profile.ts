@@ -18,8 +18,8 @@ export interface CsvProfile {
 export type CsvColumnType = "boolean" | "integer" | "number" | "timestamp" | "date" | "string";
 
 /**
- * The picked file is no text, but a spreadsheet for example. Its columns would get names such as
- * "PK\x03\x04".
+ * Thrown if the picked file is not text, but a spreadsheet for example. Read as CSV, it would have
+ * columns with names such as "PK\x03\x04".
  */
 export class PickedFileNotTextError extends Schema.TaggedError<PickedFileNotTextError>()(
   "PickedFileNotTextError",

@@ -168,7 +168,7 @@ export function clearUpdateInstallMarker(userDataPath: string): void {
   try {
     rmSync(installMarkerFile(userDataPath), { force: true });
   } catch {
-    // A marker that stays makes the next launch report a failed update.
+    // If the marker cannot be deleted, the next launch reports a failed update.
   }
 }
 

@@ -90,8 +90,8 @@ export function reduceDesktopUpdate(
 }
 
 /**
- * Returns true if a check from `source` cannot start now. After an error, the user can start a
- * check only if a check has failed, and otherwise retries the failed step. An automatic check can
+ * Returns true if a check from `source` cannot start now. After a failed check, the user can start
+ * a new one. After another failed step, the user can only retry that step. An automatic check can
  * start if the last automatic check or its download has failed, because the network may be back.
  */
 function isUpdateBusy(state: DesktopUpdateState, source: DesktopUpdateSource): boolean {
