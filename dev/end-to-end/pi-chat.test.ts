@@ -431,7 +431,7 @@ it("an edit does not follow a link that a command of the same message has made",
 });
 
 describe("Pi's refusals", () => {
-  it("tell the user what to do if not signed in, or if the folder is unsafe", async () => {
+  it("the user is told what to do if not signed in, or if the folder is unsafe", async () => {
     const { home, newChat, running } = await setUp();
     writeFiles(home, { "repository/.pi/claude-bridge.json": "{}" });
     const inFolder = await newChat().send("Hello", [repository(join(home, "repository"))]);
@@ -441,7 +441,7 @@ describe("Pi's refusals", () => {
     expect([running(), existsSync(join(home, ".kelto"))]).toEqual([[], false]);
   });
 
-  it("name the programs that the sandbox lacks, while the file tools still work", async () => {
+  it("the agent is told what the sandbox lacks, and can still use the file tools", async () => {
     const { root, resources, newChat } = await setUp({}, { isPackaged: true });
     mkdirSync(join(resources, "pi-runtime"));
     symlinkSync(resolve("node_modules"), join(resources, "pi-runtime/node_modules"));

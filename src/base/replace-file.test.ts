@@ -15,7 +15,7 @@ describe.each([
     name: "replaceFileSync",
     replace: async (...values: Parameters<typeof replaceFileSync>) => replaceFileSync(...values),
   },
-])("$name", ({ replace }) => {
+])("the function $name", ({ replace }) => {
   it("replaces the file with a new one of the given mode, and creates its folder", async () => {
     const file = join(folder, "a", "b", "state.json");
     await replace(file, "a long old content");

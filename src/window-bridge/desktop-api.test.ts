@@ -24,7 +24,7 @@ function recordingBridge(pageArguments: readonly string[] = []) {
 }
 
 describe("createDesktopApi", () => {
-  it("lists all members as capabilities, even those without a value", () => {
+  it("lists the names of all members in `capabilities`, even of those without a value", () => {
     const { capabilities } = recordingBridge().api.meta;
     expect(capabilities).toHaveLength(84);
     expect(capabilities.slice(0, 4)).toEqual([

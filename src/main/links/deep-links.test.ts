@@ -45,7 +45,7 @@ describe("the page of a link", () => {
     [callbackDeepLinkAppUrl, "halvex://github-callback?post_auth_path=//evil.test", undefined],
     [callbackDeepLinkAppUrl, "halvex://github-callback", undefined],
     [callbackDeepLinkAppUrl, "halvex://other-callback?post_auth_path=/a", undefined],
-  ])("according to %o, the link %s opens the page %s", (find, link, target) => {
+  ])("the function %o finds the page for the link %s: %s", (find, link, target) => {
     const found = find(link, "halvex", APP);
     expect(found?.startsWith(`${target}?`) === true ? target : found).toBe(target);
     expect(find(link, "halvex-dev-a", APP)).toBeUndefined();

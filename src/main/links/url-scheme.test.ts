@@ -17,7 +17,7 @@ const HANDLER = {
 };
 
 it.runIf(process.platform === "linux")(
-  "makes the script of a developer's checkout open the links of that checkout",
+  "registers a checkout's start script for links with the URL scheme of that checkout",
   async () => {
     vi.stubEnv("HOME", home);
     vi.stubEnv("XDG_CONFIG_HOME", "");

@@ -65,7 +65,7 @@ describe("the manager of the local agent server", () => {
     expect(calls).toEqual(["load", "start token", "stop"]);
   });
 
-  it("does not load the server to count or save turns, but does so to stop it", async () => {
+  it("loads the server before stopping it, but not to count or save turns", async () => {
     const { manager, calls } = scriptAgentServer();
     await manager.flushStreamingTurns(3000);
     expect([manager.countStreamingTurns(), calls]).toEqual([0, []]);

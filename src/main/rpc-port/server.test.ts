@@ -263,7 +263,7 @@ describe("the page's RPC port", () => {
         }),
     );
 
-    it.scopedLive("gives the page a new port that works after the page has sent Eof", () =>
+    it.scopedLive("gives out a new port that works after the old one ended with `Eof`", () =>
       Effect.gen(function* () {
         const { page, clock } = yield* started;
         const port = ask(page)!;

@@ -53,7 +53,7 @@ describe("the policies that the product's servers send", () => {
   });
 });
 
-it("grants four browser permissions, and logs denied requests without repeating them", () => {
+it("grants four browser permissions, and logs thousands of denied requests in two lines", () => {
   using desktop = createScriptedDesktop({ isPackaged: true });
   const { webSession } = desktop;
   installWebSecurityPolicy(webSession, true);
