@@ -121,8 +121,8 @@ async function takeLock() {
       return () => rmSync(LOCK_FILE, { force: true });
     } catch (error) {
       if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") throw error;
-      // The ids of the set-up that holds the lock and of its npm, which keeps running if the set-up
-      // is killed.
+      // The process ids of the set-up that holds the lock, and of the npm that it has started. That
+      // npm keeps running if the set-up is killed.
       const holders = existsSync(LOCK_FILE)
         ? readFileSync(LOCK_FILE, "utf8").split(" ").map(Number)
         : [];

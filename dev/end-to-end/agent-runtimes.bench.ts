@@ -47,7 +47,10 @@ process.on("SIGUSR2", () => {
   collectingMs = 0;
 });`;
 
-/** A page that opens a chat, and another one each time the benchmark answers its request. */
+/**
+ * A page that opens a chat and reports it to the benchmark. When the benchmark has answered, the
+ * page opens the next chat.
+ */
 const PAGE = `<script type="module">for (;;) {
   const info = await halvex.desktop.localAgentGetConnectionInfo();
   await fetch("/", { method: "POST", body: JSON.stringify(info) });

@@ -77,8 +77,8 @@ const application = (name = "") => at("home/My Apps/Kelto.AppDir", name);
 
 describe.runIf(process.platform === "linux")("a release", () => {
   beforeAll(async () => {
-    // Not in the checkout, where Node.js would find our packages, and not in /tmp, which agents in
-    // Pi's sandbox can read completely.
+    // The release must not run in the checkout, where Node.js would find our packages, nor in /tmp,
+    // which agents in Pi's sandbox can read completely.
     root = mkdtempSync("/var/tmp/kelto-");
     cleanUp.defer(() => rm(root, { recursive: true, force: true, maxRetries: 20 }));
     const cloud = createCloud(sessions, uploads);

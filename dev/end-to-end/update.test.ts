@@ -35,7 +35,7 @@ beforeEach(() => {
   offer(oldScript, "1.0.0");
 });
 afterEach(async () => {
-  // A page that is still open would run functions of the next test.
+  // Wait until the page is closed. Otherwise it could run functions that the next test sends.
   await expect.poll(() => processesThatUse(home)).toEqual([]);
   rmSync(home, { recursive: true, force: true, maxRetries: 20 });
 });

@@ -24,7 +24,7 @@ export const AGENT_TOKEN = "planted-agent-token";
 
 /**
  * Makes the home folder of a user with a Claude subscription. It is in /var/tmp, because agents can
- * use all of /tmp, and the checkout can be there too.
+ * use all of /tmp. It is not in the checkout, because the checkout can be in /tmp.
  */
 export function makePiHome() {
   const root = realpathSync(mkdtempSync("/var/tmp/kelto-pi-"));

@@ -7,7 +7,7 @@ export const requestUrl = (request: IncomingMessage) =>
 export const bearerToken = (request: IncomingMessage) =>
   /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1] ?? "";
 
-/** Returns true, so that a route can return it to say that it has answered the request. */
+/** Always returns true, which is what a route returns when it has answered a request. */
 export function sendJson(response: ServerResponse, body: unknown, status = 200): true {
   response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
   return true;

@@ -5,8 +5,7 @@
 import { summarizeErrorForLog } from "./log-redaction.ts";
 
 /**
- * Writes everything to the log. Crash reports get only the line and the kind of error, not
- * `details`.
+ * Writes everything to the log. Crash reports get only `line` and the kind of error, not `details`.
  */
 export function logPrivateFailure(
   level: "warn" | "error",

@@ -36,7 +36,8 @@ const LOCAL_PATH_PATTERNS = [
 ];
 
 /**
- * A text counts as SQL if a word that opens a statement is soon followed by one of the inner words.
+ * A text counts as SQL if a word that opens a statement is soon followed by a word from inside a
+ * statement, such as "from".
  */
 const SQL_OPENING_WORD = /\b(?:select|insert|update|delete|with|alter|create|drop)\b/gi;
 const SQL_INNER_WORD = /\b(?:from|into|table|where|join|values)\b/gi;

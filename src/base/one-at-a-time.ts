@@ -1,6 +1,9 @@
 /** Runs tasks one after the other, with a queue for each key. */
 
-/** Maps each key to the end of its last task. Can be a `Map` or a `WeakMap`. */
+/**
+ * Maps each key to a promise that resolves when the key's last task ends. Can be a `Map` or a
+ * `WeakMap`.
+ */
 interface QueueTails<Key> {
   get(key: Key): Promise<void> | undefined;
   set(key: Key, tail: Promise<void>): unknown;

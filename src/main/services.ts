@@ -58,7 +58,7 @@ export interface UpdateService extends HelperHost {
   handOffQuit(): boolean;
 }
 
-/** The local agent server's manager. It loads the server itself when it is first needed. */
+/** Manages the local agent server, and loads the server's module when it is first needed. */
 export interface AgentServer {
   /** Logs the error if the start fails. */
   ensureStarted(): Promise<{ readonly baseUrl: string; readonly authToken: string }>;

@@ -1,6 +1,6 @@
 /**
- * Opens the window while the browser is still starting, and starts most services after it. An error
- * in one service does not stop the others.
+ * Opens the window while the browser is still starting. Most services start after the window. An
+ * error in one service does not stop the others.
  */
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";

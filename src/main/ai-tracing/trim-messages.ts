@@ -25,7 +25,7 @@ const TRIMMED_ATTRIBUTES: readonly (readonly [name: string, trim: Trim])[] = [
   ["ai.prompt", trimPrompt],
 ];
 
-/** How much trimming has saved. Sizes are in characters of the attributes above. */
+/** How much trimming has saved. Sizes count the characters of all `TRIMMED_ATTRIBUTES`. */
 export interface TrimStatistics {
   readonly spanNames: string[];
   sizeBefore: number;

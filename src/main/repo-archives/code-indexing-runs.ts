@@ -1,7 +1,7 @@
 /**
- * Stores the status of runs that index a source folder in the product's cloud, as the page reports
- * it. The run that has changed last comes first. Each change reads and writes the file
- * synchronously, so that no other change is lost.
+ * Stores the status of code-indexing runs, in which the product's cloud indexes a source folder.
+ * The page reports each status. The run that has changed last comes first. Each change reads and
+ * writes the file synchronously, so that no other change is lost.
  */
 import { join } from "node:path";
 import { Schema } from "effect";

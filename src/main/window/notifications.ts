@@ -11,7 +11,7 @@ export function showDesktopNotification(
   { title, body, actionUrl }: typeof DesktopNotificationSchema.Type,
 ): void {
   const onClick = () => {
-    const { mainWindow } = shell; // can be a newer window than the notification
+    const { mainWindow } = shell; // can have been opened after the notification
     if (mainWindow === undefined) return;
     mainWindow.restoreAndFocus();
     if (actionUrl !== null) {

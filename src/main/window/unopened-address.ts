@@ -4,7 +4,7 @@
  */
 import type { ShellState } from "../shell-state.ts";
 
-/** Shells that show the message now. Otherwise a page could open many dialogs. */
+/** Has the application's state while the message is shown, so that a page opens only one dialog. */
 const shellsWithMessage = new WeakSet<ShellState>();
 
 /** Never rejects. */
