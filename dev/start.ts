@@ -32,7 +32,7 @@ const port = Number(settings["VITE_PORT"] || 5173);
 const withProduct = !process.argv.includes("--without-product");
 const running = new Set<ChildProcess>();
 const IS_RUNNING = "[startup] Kelto is running.";
-/** How many lines of its log are shown when the application fails. */
+/** How many lines of the application's log are shown when it fails. */
 const MAX_LAST_LINES = 40;
 
 // The system chooses a free port, so several checkouts can run at the same time.

@@ -29,8 +29,8 @@ const TYPING_MS = 10_000;
 
 /**
  * Loaded into the application. At each SIGUSR2, it prints the longest time for which the event loop
- * was blocked since the last signal, and the time that full garbage collections took. The engine
- * can start a collection at any moment.
+ * was blocked since the last signal. Also prints how long full garbage collections took, because a
+ * collection can start at any moment and distort the result.
  */
 const WATCH = `import { constants, monitorEventLoopDelay } from "node:perf_hooks";
 const blocks = monitorEventLoopDelay({ resolution: 1 });

@@ -35,8 +35,8 @@ export interface MessageOptions {
 }
 
 /**
- * Returns a function that sends a message. It returns the answer's text, or "failed: " and the
- * reason.
+ * Returns a function that sends a message. The function returns the answer's text, or "failed: "
+ * and the reason.
  */
 export function runtimeChat(
   { registry, run }: ReturnType<typeof startRuntimes>,

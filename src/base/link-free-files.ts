@@ -44,7 +44,7 @@ const WRITE_NEW_FILE = O_WRONLY | O_CREAT | O_EXCL | NO_LINK;
 /** Opens a folder also if the user may not list it. Node.js does not name this flag. */
 const LINUX_O_PATH = 0x20_0000;
 
-/** How often a path is opened again if its folder was moved away at that moment. */
+/** How often opening a path is tried, because its folder can be moved away for a moment. */
 const MAX_ATTEMPTS = 10;
 
 /** The file access that Pi's file tools use. */

@@ -23,8 +23,8 @@ export function parseTraceparent(traceparent: string): SpanContext | undefined {
     traceId,
     spanId,
     isRemote: true,
-    // Only "01" means that the trace is sampled. The cloud sets no other flags, so other odd
-    // numbers do not count.
+    // In the standard, every odd number means that the trace is sampled. The cloud sends only "01",
+    // because it sets no other flags.
     traceFlags: flags === "01" ? TraceFlags.SAMPLED : TraceFlags.NONE,
   };
 }
