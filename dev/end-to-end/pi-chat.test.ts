@@ -460,7 +460,7 @@ describe("Pi's refusals", () => {
   });
 });
 
-it("tagged datasets are loaded before the model is asked, or the message fails", async () => {
+it("the model is asked only after the tagged datasets of a message are loaded", async () => {
   const data = await cloudWithDatasets();
   const { newChat, cloud, heard } = await setUp(data.answers);
   const stale = await newChat().send("Hello", [datasetItem(data.add({ status: "refreshing" }))]);
