@@ -151,8 +151,8 @@ describe.runIf(process.platform === "linux")("the application", () => {
     );
     const application = launch([], {}, program);
     await shownPath();
-    // Wait for the agent server, which starts after the window. Without that server, the application
-    // would quit without a question.
+    // Wait for the agent server, which starts after the window. Without that server, the
+    // application would quit without a question.
     await expect.poll(application.log).toContain("[startup] Kelto is running");
     closeWindow(application);
     await expect.poll(shownPaths).toEqual(["/", "/"]);
