@@ -15,7 +15,9 @@ export interface AgentRpcTarget {
 /** One counter for all callers and servers: an id is never used twice in a process. */
 let lastRequestId = 0;
 
-/** Returns the response and the request's id, under which the response's body has the outcome. */
+/**
+ * Returns the response and the request's id. The outcome in the response's body has the same id.
+ */
 export async function postRpcRequest(
   target: AgentRpcTarget,
   operation: string,

@@ -34,7 +34,7 @@ class DcpLocalNodeEmptyError extends Data.TaggedError("DcpLocalNodeEmptyError")<
 export async function executeLocalDcpNode(request: unknown): Promise<LocalNodeResult> {
   const node = Schema.decodeUnknownSync(DcpExecuteLocalNodeInputSchema)(request);
   const { nodeRunId, storageUri, orgId, userId } = node;
-  // The default plugin is set first, since the check for local CSV files below depends on it.
+  // Set the default plugin first, because `isLocalCsvDcpSource` below needs the plugin's id.
   const given = recordOrEmpty(node.spec);
   const pluginId = stringOrNull(given["connectorId"]) ?? builtInCsvFileManifest.pluginId;
   const pluginVersion = stringOrNull(given["connectorVersion"]) ?? "1.0.0";
@@ -104,7 +104,7 @@ function dcpResultFields(result: unknown): LocalNodeResult["fields"] {
 }
 
 function dcpResultRowValues(result: unknown, fields: LocalNodeResult["fields"]): unknown[][] {
-  // A column can be called "constructor", a property that every object inherits.
+  // Reads only own properties: a column can be called "constructor", which every object inherits.
   return listOrEmpty(recordOrEmpty(result)["rows"]).map((row) =>
     fields.map(({ name }) =>
       isPlainRecord(row) && Object.hasOwn(row, name) ? (row[name] ?? null) : null,

@@ -138,7 +138,7 @@ describe("a plugin in the sandbox process", () => {
     export const connectors = [${create}({ pluginId: "tickets", pluginVersion: "1.0.0", label: "T", auth: source.auth, source })];`;
 
   it("fetches the rows of an authored source", async () => {
-    // An authored source requires HTTPS, and the test server has no certificate.
+    // A source that is described in JSON requires HTTPS, and the test server has no certificate.
     vi.mocked(fetchWithPinnedAddresses).mockImplementationOnce(async ({ url }) => {
       return {
         status: 200,

@@ -223,7 +223,8 @@ const receiveAnswer = Effect.fn("desktop.dcpSandbox.execute")(function* (
 
 /**
  * Logs stack trace lines for the plugin's author, who otherwise sees only the message. Lines of
- * `console.info` are not reported as logs, but a later crash report can contain them.
+ * `console.info` are not sent to the crash-report service as logs, but a later crash report can
+ * contain them.
  */
 function logPlaces(plugin: string, failure: unknown): void {
   const places = listOrEmpty(recordOrEmpty(failure)["places"]);

@@ -1,6 +1,6 @@
 /**
- * Tests what the server's mutators do besides storing their arguments. Mutators with more logic
- * have test files of their own.
+ * Tests what the server's mutators do in addition to storing their arguments. Mutators with more
+ * logic have test files of their own.
  */
 import { randomUUID } from "node:crypto";
 import { describe, expect, it } from "vitest";

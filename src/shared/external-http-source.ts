@@ -149,7 +149,7 @@ export const ExternalHttpConnectionSchema = Schema.Struct({
   ),
 });
 
-/** The names under which the agent RPC knows the two records. */
+/** The agent RPC uses other names for these two schemas. */
 export {
   ExternalHttpSourceRequestSchema as RestApiRequestSpec,
   ExternalHttpConnectionSchema as RestApiConnectionConfig,
@@ -220,7 +220,7 @@ const CONTROL_HEADERS = new Set([
 function isHarmlessHeader({ name, value }: ExternalHttpNameValue): boolean {
   return (
     /^[A-Za-z0-9!#$%&'*+\-.^_`|~]+$/.test(name) &&
-    // No ASCII control characters.
+    // The value must not contain ASCII control characters.
     /^[ -~\u0080-\uffff]*$/.test(value) &&
     !CONTROL_HEADERS.has(name.toLowerCase()) &&
     !/^(?:proxy-|sec-|x-forwarded-)/i.test(name) &&

@@ -1,6 +1,7 @@
 /**
  * The kinds of nodes in a flow. The spec of each node version names the exact kind. The node's own
- * row only has a type: a prebaked transform, for example, has the type `transform`.
+ * row only has a type, which can stand for several kinds: `transform` also stands for
+ * `prebakedTransform`.
  */
 import { Schema } from "effect";
 

@@ -25,7 +25,7 @@ export interface Sharing {
   readonly orgAccess?: "edit" | "view" | null | undefined;
 }
 
-/** Access to an item that was granted to one user, besides the access of the whole organisation. */
+/** Access to an item that was granted to one user, and not to the whole organisation. */
 export interface UserGrant {
   readonly userId: string;
   readonly access: AccessLevel;
@@ -47,7 +47,7 @@ export type AuthorityDenial =
   | "not_creator"
   | "state_conflict";
 
-/** Whether the item must already be archived for each of these actions. */
+/** For each action: whether the item must already be archived. */
 const CHAT_LIFECYCLE = { archive: false, restore: true, delete: true } as const;
 const REPORT_LIFECYCLE = { archive: false, restore: true } as const;
 const PROJECT_LIFECYCLE = CHAT_LIFECYCLE;

@@ -5,7 +5,7 @@
 import { Schema } from "effect";
 import { boundedText, mapOf, NonEmptyText, nullable, optional } from "./fields.ts";
 
-/** The cloud's decision whether an agent drafts the e-mail to the owner of its automation. */
+/** The cloud's answer when an agent asks whether to draft the e-mail to its automation's owner. */
 export const AutomationOwnerEmailDraftClaim = Schema.Union(
   Schema.Struct({ status: Schema.Literal("skip") }),
   Schema.Struct({ status: Schema.Literal("waiting") }),

@@ -177,7 +177,7 @@ export function explorationSourceReferenceFor(input: {
   readonly semanticModel?: ExplorationSemanticModel | undefined;
 }): ExplorationSourceReference {
   const { visualizationId, nodeId, nodeVersionId, nodeRunId, semanticModel } = input;
-  // This is the stored visualization id of an exploration that has a run but no visualization.
+  // An exploration that has a run but no visualization is stored with this visualization id.
   const isExecution = visualizationId === `execution:${nodeRunId}`;
   if (isExecution && semanticModel?._tag === "Metric") {
     return {

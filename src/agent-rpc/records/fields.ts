@@ -32,8 +32,8 @@ export const trimmedText = (maxLength: number) =>
   Schema.Trim.pipe(Schema.minLength(1), Schema.maxLength(maxLength));
 
 /**
- * Options for `Schema.optionalWith`. A plain optional field also accepts `undefined`, and therefore
- * reports a second problem for every invalid value.
+ * Makes a field of `Schema.optionalWith` refuse `undefined`. A plain optional field accepts it, and
+ * therefore reports a second problem for every invalid value.
  */
 export const absent = { exact: true } as const;
 

@@ -22,7 +22,7 @@ export const ManagedDatasetLookup = Schema.Union(
 );
 export type ManagedDatasetLookup = typeof ManagedDatasetLookup.Type;
 
-/** A runtime sends this if it supports addresses that are bound to snapshots. */
+/** A runtime sends this value if it supports addresses that are bound to snapshots. */
 export const ManagedSqlRuntimeCapability = Schema.Literal("managed_sql_address_binding_v1");
 export type ManagedSqlRuntimeCapability = typeof ManagedSqlRuntimeCapability.Type;
 
@@ -64,7 +64,7 @@ export const ManagedDatasetSourceKind = Schema.Literal(
 );
 export type ManagedDatasetSourceKind = typeof ManagedDatasetSourceKind.Type;
 
-/** How a dataset is produced, with its latest materialisation when it is a managed one. */
+/** How a dataset is produced. For a managed dataset, also its latest materialisation. */
 export const DatasetSourceContext = Schema.Struct({
   datasetId: Schema.String,
   datasetName: Schema.String,

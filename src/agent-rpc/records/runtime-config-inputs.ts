@@ -17,7 +17,7 @@ export type CustomAgentSkillRecord = typeof CustomAgentSkillRecord.Type;
 export const OrganizationSettings = Schema.Struct({
   customInstructions: optional(Schema.String),
   companyDescription: optional(Schema.String),
-  /** The user's own skills, besides those of the whole organisation. */
+  /** The user's own skills. Those of the whole organisation are in `orgCustomAgentSkills`. */
   userCustomAgentSkills: list(CustomAgentSkillRecord),
   orgCustomAgentSkills: list(CustomAgentSkillRecord),
   defaultCurrency: optional(Schema.String),

@@ -35,7 +35,8 @@ async function execute(message: unknown, broker: Pick<DcpHostEgress, "execute">)
   if (Either.isRight(call)) return await broker.execute(call.right);
   console.warn("[dcp-egress-bridge] Ignoring malformed request");
   const [issue] = ParseResult.ArrayFormatter.formatErrorSync(call.left);
-  // Without the path's first part, `request`: the plugin does not know the message around it.
+  // Leaves out the path's first part, `request`. It belongs to the message around the plugin's
+  // request, which the plugin does not know.
   const where = issue?.path.slice(1).map(String).join(".") || "its top";
   throw createHostFetchRejection(
     "InvalidRequest",

@@ -106,7 +106,7 @@ function assertNetworkPermissionForHop(
   const portNumber = port === "" ? undefined : Number(port);
   const { allowed, reason } = evaluateNetworkPermission(
     permissions,
-    "local_user_trusted", // only the built-in plugin is trusted more, and it sends no requests
+    "local_user_trusted", // the highest trust tier of a plugin that sends requests
     host,
     protocol,
     portNumber,

@@ -21,7 +21,10 @@ export interface DcpEgressBridgeClient {
   close(): void;
 }
 
-/** Must be called before the process reports that it is ready. Then the bridge's port arrives. */
+/**
+ * Must be called before the process reports that it is ready, because the main process then sends
+ * the bridge's port.
+ */
 export function openEgressBridgeClient(parent: ParentChannel | undefined): DcpEgressBridgeClient {
   if (parent === undefined) {
     const message = "The DCP egress bridge requires the parent port of a helper process.";

@@ -8,7 +8,7 @@ describe("the list guards, with a limit of 60 items", () => {
     { code: `"x--".repeat(n).split("--")`, most: 60 },
     { code: `"x".repeat(99).split("", n)`, most: 60 },
     { code: `"xy".repeat(n).match(Object.assign(/x/g, { lastIndex: 9 }))`, most: 60 },
-    // Per match, a replacement counts as six items, and as six more for each "$".
+    // Each match that is replaced counts as six items, and each "$" in the new text as six more.
     { code: `"x y".repeat(n).replace(/ /g, () => "_")`, most: 10 },
     { code: `"x y".repeat(n).replaceAll(/(x)/g, "<$1>")`, most: 5 },
     { code: `JSON.parse("[" + "0,".repeat(n) + "0]", (key, value) => value || key)`, most: 60 },

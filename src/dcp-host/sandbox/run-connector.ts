@@ -59,8 +59,8 @@ export async function runConnector({ ask, askInJson, finish, decode }: Tools, pl
     (...values: unknown[]) =>
       ask(name, ...values);
   const httpFetch = async (target: any, options: any) => {
-    // A body that is not a string could become a string in JSON, or disappear. So the process gets
-    // `{}` in its place, and refuses it.
+    // A body that is not a string could become a string in JSON, or disappear. So `{}` is sent in
+    // its place, which the sandbox process refuses.
     const body = typeof (options?.body ?? "") === "string" ? options?.body : {};
     return respond(await ask("httpFetch", target.url ?? String(target), { ...options, body }));
   };

@@ -316,7 +316,7 @@ describe("the built-in CSV connector", () => {
       ],
     ],
     ["a,b", {}, "a:unknown b:unknown", []],
-    // more digits than a number can keep, a day that does not exist, and an hour that does not
+    // a number with too many digits, a day that does not exist and an invalid time stay texts
     [
       "n,d,t\n12345678901234567,2026-02-30,2026-02-03T25:00",
       {},

@@ -1,7 +1,7 @@
 /**
- * Creates the fingerprint of an authored source (one without code of its own). While it stays the
- * same, earlier results can be used again. It can contain a header that changes with the data, such
- * as `etag`, which a HEAD request fetches.
+ * Creates the fingerprint of an authored source, which is described in JSON and not written as
+ * code. While the fingerprint stays the same, earlier results can be used again. It can contain the
+ * value of a header that changes with the data, such as `etag`. A HEAD request fetches this header.
  */
 import { canonicalJson } from "../contract/canonical-json.ts";
 import type { DcpFingerprint } from "../contract/fingerprint.ts";

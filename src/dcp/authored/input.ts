@@ -1,6 +1,6 @@
 /**
- * Validates and normalizes the input of an authored source. The source's templates, such as that of
- * the URL, contain placeholders for this input.
+ * Validates and normalizes the input of an authored source. Such a source is described in JSON,
+ * with templates that contain placeholders for the input, as in the URL.
  */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 import { type JsonObject, ownMember } from "./json-object.ts";

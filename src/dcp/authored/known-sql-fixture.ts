@@ -31,7 +31,10 @@ export const DcpKnownSqlFixture = Schema.Struct({
   version: Schema.Literal("1.0.0"),
   now: Schema.NonEmptyString,
   input: FreeRecord,
-  /** In the order in which the source calls the transport: a fingerprint comes first. */
+  /**
+   * The recorded requests and answers, in the order in which the source sends the requests. The
+   * request for a fingerprint comes first.
+   */
   exchanges: Schema.NonEmptyArray(DcpKnownSqlFixtureExchange),
   expected: Schema.Struct({
     normalizedInput: Schema.Struct({ sql: Schema.NonEmptyString, parameters: DcpSqlParameters }),

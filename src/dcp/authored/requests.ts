@@ -19,7 +19,7 @@ export interface AuthoredSourceContext {
   /** Called for each secret before each request, so that no values are kept. */
   readonly getSecret?: (name: string) => Promise<string | undefined>;
   readonly httpFetch?: AuthoredHttpFetch;
-  /** If it has an `httpFetch`, that one is used instead of the context's own. */
+  /** An `httpFetch` in here is used instead of the context's own. */
   readonly capabilities?: { readonly httpFetch?: AuthoredHttpFetch };
 }
 

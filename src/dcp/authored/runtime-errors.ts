@@ -1,5 +1,6 @@
 /**
- * The errors that authored sources throw themselves. Errors of the host are passed on unchanged.
+ * The errors of authored sources, which are described in JSON and not written as code. Errors of
+ * the host are passed on unchanged.
  */
 import { Data } from "effect";
 

@@ -23,8 +23,8 @@ const sources = all.flatMap((connector) =>
     const id = connector.manifest.connectorId;
     const { input = {}, answer } = SAMPLES[id]!;
     /**
-     * Gives the same reply in both ways in which connectors ask for data: Amplitude's connector
-     * calls `runAmplitudeReport`, the others send HTTP requests.
+     * Gives the same reply to HTTP requests and to `runAmplitudeReport`, which Amplitude's
+     * connector calls instead.
      */
     const runWith = (reply: (request: any) => unknown): CannedRun => ({
       source: definition.sourceKey,

@@ -16,7 +16,7 @@ export type DcpPermissionLevel = typeof DcpPermissionLevel.Type;
 export const DcpNetworkPermission = Schema.Struct({
   level: DcpPermissionLevel,
   allowedHosts: Names,
-  /** A URL without a port counts as 443 or 80, by its scheme. */
+  /** If a URL has no port, the default port of its scheme is checked: 443 or 80. */
   allowedPorts: optional(Schema.Array(Schema.Int)),
   allowHttps: Schema.Boolean,
   allowHttp: Schema.Boolean,

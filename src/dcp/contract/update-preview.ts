@@ -87,7 +87,7 @@ export const DcpPermissionDiff = Schema.Struct({
 }).annotations({ identifier: "DcpPermissionDiff" });
 export type DcpPermissionDiff = typeof DcpPermissionDiff.Type;
 
-/** The toolkit's own record. The desktop contract has a less strict one of the same name. */
+/** The toolkit's own record. The desktop contract has a less strict record of the same name. */
 export const DcpUpdatePreview = Schema.Struct({
   pluginId: Schema.NonEmptyString,
   fromVersion: Schema.NonEmptyString,

@@ -80,7 +80,7 @@ export interface DcpConnectorContext extends DcpBrokeredAccess {
   readonly secretKeys: readonly string[];
   /** `get` exists only if the runtime trusts the connector with the values of secrets. */
   readonly secrets: DcpSecretReferenceSet & Partial<Pick<DcpSecretResolver, "get">>;
-  /** Like `secrets.get`, but for authored sources. */
+  /** Like `secrets.get`, but for sources that are described in JSON. */
   readonly getSecret?: (name: string) => Promise<string | undefined>;
   readonly options?: { readonly cacheTtlSec?: number | undefined } | undefined;
   readonly checkPermission: (

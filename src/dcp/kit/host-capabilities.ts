@@ -1,6 +1,7 @@
 /**
- * What the first-party connectors can use from their host. Each capability is optional: without
- * `fetchJson` they use the kit's own, and without the others they have no connection.
+ * What the first-party connectors can use from their host. Each capability is optional. Without
+ * `fetchJson`, the connectors use the kit's own HTTP call. Without the others, they cannot use the
+ * organisation's connections.
  */
 import { Data, type Effect } from "effect";
 import type { DcpHttpErrorFormatter } from "./http-error.ts";

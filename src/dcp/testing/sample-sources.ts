@@ -1,4 +1,4 @@
-/** Specifications of authored sources for tests, as an author would write them into a file. */
+/** Sample sources for tests, described in JSON as an author would write them into a file. */
 import {
   type DcpKnownSqlSourceSpec,
   decodeKnownSqlSourceSpec,

@@ -1,6 +1,6 @@
 /**
- * The seven element writes on the tables of `app-runtime-schema.ts`. They check neither permissions
- * nor the document.
+ * The seven mutators that change element documents and their comments in the tables of
+ * `app-runtime-schema.ts`. They check neither permissions nor the document.
  */
 import {
   type ReadonlyJSONObject,

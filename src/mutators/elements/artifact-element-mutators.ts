@@ -1,6 +1,6 @@
 /**
- * The seven element writes on the synced tables. Each checks the user's permission. The server also
- * checks the document, and records who has edited it.
+ * The seven mutators that change element documents and their comments in the synced tables. Each
+ * checks the user's permission. The server also checks the document, and records who has edited it.
  */
 import type { ReadonlyJSONObject } from "@rocicorp/zero";
 import { Context, Effect, type Schema } from "effect";

@@ -141,7 +141,7 @@ it("a second autosave on a colleague's restored draft must build on the first on
   await restore(theirs.id);
   const onTheirs = { autosave: true, currentVersionId: theirs.id };
   await save(reportId, { ...onTheirs, currentVersionContent: "theirs", content: "mine" });
-  // The client has not heard yet that this save has started a version of its own.
+  // The client does not know yet that this save has started a new draft.
   const unheard = { ...onTheirs, currentVersionContent: "mine" };
   expect((await save(reportId, { ...unheard, content: "mine, further" })).content).toBe(
     "mine, further",

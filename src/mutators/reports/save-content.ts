@@ -143,7 +143,8 @@ function withOrigins(content: ReadonlyJSONValue, baseContent: unknown): Readonly
 }
 
 /**
- * Lets the new version show the items of the old one, until the server has pinned its own items.
+ * Lets the new version show the items of the old one, until the server has pinned the new version's
+ * items.
  */
 async function predictItems({ tx, args, ctx }: Save) {
   const newItem = () => ({

@@ -22,7 +22,8 @@ export async function attachVersionDataSnapshot(
 }
 
 /**
- * Returns false if the source has no snapshot, neither in its lockfile nor in the snapshot tables.
+ * Copies the snapshot of one report version to another. Returns false if the source version has
+ * none, neither in its lockfile nor in the snapshot tables.
  */
 export async function carryReportVersionSnapshot(
   tx: ServerTx,

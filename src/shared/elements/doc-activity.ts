@@ -14,8 +14,8 @@ export function artifactElementDocActivityUpsert(edit: {
 }): { readonly text: string; readonly params: readonly unknown[] } {
   const { docId, orgId, authorId, isAiEdit, now = new Date().toISOString() } = edit;
   return {
-    // The cast of `$4` to text keeps a database driver from encoding the JSON once more: the column
-    // would then contain a string, not a list.
+    // Without the cast of `$4` to text, a database driver could encode the JSON twice, and the
+    // column would contain a string, not a list.
     text: `
 insert into artifact_element_doc_activity as activity (
   doc_id, organization_id, last_edit_at, pending_author_ids, pending_has_ai_edit,

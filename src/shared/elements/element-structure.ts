@@ -273,7 +273,7 @@ function hasRepeats(values: readonly string[]): boolean {
   return new Set(values).size < values.length;
 }
 
-/** Whether both lists hold the same values, each once. */
+/** Whether both lists hold the same values in any order, without repeats. */
 function isSameSet(values: readonly string[], others: readonly string[]): boolean {
   const distinct = new Set(values);
   return (

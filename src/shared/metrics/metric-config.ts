@@ -226,7 +226,7 @@ export const metricConfigFields = z.object({
   filters: z.array(MetricFilter).optional(),
   pulseRollup: z.enum(["total", "average"]).optional(),
   investigationTimeAggregation: z.enum(["source_rows", "single_source_date"]).optional(),
-  /** Any text, the empty one included, makes the metric a ratio. */
+  /** If this is a text, even an empty one, the metric is a ratio. */
   denominatorColumn: z.string().nullable(),
   denominatorAggregation: aggregation.optional(),
   targetTimeColumn: z.string().optional(),
@@ -239,9 +239,9 @@ export const metricConfigFields = z.object({
   /** The author's choice, which wins over the inferred grain. */
   timeGrainOverride: timeGrain.optional(),
   outputMaturity: MetricOutputMaturityRule.optional(),
-  /** The time grains that users can choose besides the source's own. */
+  /** The time grains that users can choose in addition to the source's own grain. */
   additionalTimeGrains: z.array(timeGrain).optional(),
-  /** The views that users can choose besides the plain view of one period. */
+  /** The views that users can choose in addition to the plain view of one period. */
   additionalCalculationViewPresets: z.array(z.enum(CALCULATION_VIEW_PRESETS)).optional(),
   source: MetricSource.optional(),
   sourceRevision: metricSourceRevision.optional(),

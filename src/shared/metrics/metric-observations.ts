@@ -1,4 +1,4 @@
-/** Observations of how far a metric's source or output was complete at a certain time. */
+/** Records of the time up to which the data of a metric's source or output was complete. */
 import { z } from "zod";
 import { MetricOutputMaturityRule } from "./metric-config.ts";
 import {
@@ -32,7 +32,9 @@ export const MetricOutputMaturityObservation = observation
   .refine(isInOrder, { message: "Metric output maturity cannot exceed its observation" });
 export type MetricOutputMaturityObservation = z.infer<typeof MetricOutputMaturityObservation>;
 
-/** A query, written by the user, that returns how far the source is complete. */
+/**
+ * A query, written by the user, that returns the time up to which the source's data is complete.
+ */
 export const ExplicitCoverageQuery = z.object({
   type: z.literal("explicit_query"),
   sql: z

@@ -93,7 +93,7 @@ export function computeNodeCacheKey(request: NodeCacheKeyRequest): NodeCacheKeyR
       path.pop();
       idsOnPath.delete(visit.nodeId);
       nodeResultCacheKeys.set(visit.nodeId, key);
-      // In a cycle, this replaces the stored version that was used in place of the key.
+      // In a cycle, the node's stored version was used so far. From now on, its key is used.
       dependencyVersions.set(visit.nodeId, key);
       path.at(-1)!.upstreamDataVersions.push(key);
       continue;

@@ -1,4 +1,4 @@
-/** What a node's connection or connector means for running the node. */
+/** Tells from a node's connection or connector where the node's rows come from. */
 import { isPlainRecord } from "../../base/untyped-values.ts";
 
 /** The connector of nodes whose rows only an automation's script produces. */

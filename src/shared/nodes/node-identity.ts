@@ -117,8 +117,9 @@ export function pushdownHintsIdentity({ filters, limit, projection }: PushdownHi
 }
 
 /**
- * A fingerprint of strength `ttl` stands for the same data until it expires, so its times are left
- * out. A fingerprint of strength `none` gives every execution its own identity.
+ * Leaves out the times of a fingerprint of strength `ttl`, because the data counts as unchanged
+ * until the fingerprint expires. A fingerprint of strength `none` gives every execution its own
+ * identity.
  */
 export function sourceFingerprintIdentityParts(
   { keyParts, strength, expiresAt, observedAt }: SourceFingerprint,

@@ -14,7 +14,7 @@ export interface NodeSpec {
   readonly inputs?: unknown;
   /** Ids of upstream nodes that are table dependencies. */
   readonly dependsOn?: unknown;
-  /** What a prebaked transform does, such as a pivot: see `transform-options.ts`. */
+  /** The ready-made step of a `prebakedTransform`, such as a pivot: see `transform-options.ts`. */
   readonly transformation?: unknown;
   /** The request of an external source, which may hold `{{name}}` templates. */
   readonly input?: unknown;

@@ -17,7 +17,7 @@ import type { ParameterValues } from "./sql-parameters.ts";
 
 export type ParameterKeyForm = "param_mapping" | "node_id" | "node_name" | "spec_label";
 
-/** A value was found under another key than the parameter node's id. */
+/** Reports that a parameter's value was found under another key than the parameter node's id. */
 export interface ParameterAliasHit {
   readonly keyForm: ParameterKeyForm;
   /** Which part of the program looked the value up. */

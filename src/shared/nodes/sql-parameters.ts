@@ -173,8 +173,8 @@ function placeholderAt(name: string, match: RegExpExecArray): Placeholder {
 }
 
 /**
- * Ignores the case of identifiers, because a list can fill `{{P}}` under the name `p`: inside UPPER
- * and LOWER, and an empty list also inside IN.
+ * Puts `{{p}}` and `{{P}}` into the same group, because a list named `p` fills both inside UPPER
+ * and LOWER. An empty list also removes the IN conditions of both.
  */
 function groupOf(name: string): string {
   return isSqlIdentifierName(name) ? name.toLowerCase() : name;

@@ -1,7 +1,7 @@
 /**
- * What a prebaked transform does: one ready-made step, such as a pivot, with its options. The step
- * runs in the product's cloud. Here it is checked, stored in the node's spec and hashed into the
- * node's identity.
+ * The options of a `prebakedTransform`, a node that does one ready-made step, such as a pivot. The
+ * step runs in the product's cloud. Here it is checked, stored in the node's spec and hashed into
+ * the node's identity.
  */
 import { Schema } from "effect";
 import { JsonObject } from "../../base/json-value.ts";

@@ -40,10 +40,7 @@ export interface DataSnapshot {
 export type Lockfile = Readonly<Record<string, unknown>>;
 
 export const EMPTY_LOCKFILE: Lockfile = {};
-/**
- * The hash of an empty record. A snapshot's default binding has no parameter values, so this is
- * stored as their hash.
- */
+/** The hash of an empty record, which is stored for a snapshot without parameter values. */
 export const EMPTY_LOCKFILE_FINGERPRINT = `pv1:sha256:${sha256Hex("{}")}`;
 
 /** Returns null if there is nothing to record. */

@@ -140,7 +140,7 @@ function readTree(query: object) {
       return { ast, format };
     }
   } catch {
-    // The error below reports this failure too.
+    // The error below is thrown in this case, too.
   }
   throw new ZeroQueriesError({
     message: "defineTenantQuery: the query's syntax-tree accessor is no longer available",

@@ -94,7 +94,8 @@ export const amplitudeConnector = firstPartyConnector<ReportInput>({
     );
     const isChart = queryType === "chart";
     const rows = withNamedColumns(isChart ? chartRows(report) : report);
-    // `conversion_pct` always starts with 100 or 0, so its type would be inferred as integer.
+    // The first value of `conversion_pct` is always 100 or 0, so its type would wrongly be inferred
+    // as integer.
     const fields = inferTabularSchema(rows).fields.map((field) =>
       isChart && field.name === "conversion_pct" ? { ...field, type: "number" as const } : field,
     );

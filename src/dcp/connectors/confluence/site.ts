@@ -39,7 +39,8 @@ export function resolveConfluenceNextUrl(
   apiBaseUrl: string,
 ): Effect.Effect<string, ConfluenceError> {
   const { origin, pathname } = new URL(apiBaseUrl);
-  // Links start with the API's path on the site itself. On the gateway, that path has a prefix.
+  // Links start with the API's path on the site itself. On the gateway, that path has a prefix,
+  // which is added here.
   const reference = link.startsWith(API_PATH) ? pathname.slice(0, -API_PATH.length) + link : link;
   return Effect.try({
     try: () => new URL(reference, `${apiBaseUrl}/`),

@@ -85,8 +85,8 @@ export function firstPartyConnector<Input>(
     ) =>
     (...args: Args): Outcome<Value> => {
       const sourceError = dcpSourceErrorFor(phase, manifest.connectorId);
-      // Defects are caught last, since formatting an error can throw too, for a deeply nested
-      // value.
+      // Catch defects last, because formatting an error that contains a deeply nested value can
+      // throw.
       return Effect.suspend(() => operation(...args)).pipe(
         Effect.mapError(sourceError),
         Effect.catchAllDefect((defect) => sourceError(defect)),

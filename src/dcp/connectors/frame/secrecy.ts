@@ -5,7 +5,7 @@ import { redactSecretValues } from "../../host-fetch/redaction.ts";
 
 /**
  * A text can be cut off inside a secret. The part that is left is redacted if it has at least this
- * length. A shorter one can occur by chance.
+ * length. A shorter part can also be ordinary text.
  */
 const MIN_CUT_LENGTH = 8;
 const OMITTED = "(omitted)";

@@ -1,4 +1,7 @@
-/** The metrics and dimensions of the report pack, with what readers must know to interpret them. */
+/**
+ * The metrics and dimensions of the predefined reports, with what readers must know to interpret
+ * them.
+ */
 import { toSnakeCase } from "../../kit/tabular-schema.ts";
 
 interface FieldTexts {

@@ -1,4 +1,7 @@
-/** The date ranges that pack reports cover. All end before today, whose data is incomplete. */
+/**
+ * The date ranges that the predefined reports cover. All ranges end before today, whose data is
+ * incomplete.
+ */
 import { DAY_MS } from "../frame/time.ts";
 
 export const WINDOW_KINDS = [

@@ -1,4 +1,4 @@
-/** The input forms of Google Analytics: for a custom report, and for a report of the pack. */
+/** The input forms of Google Analytics: for a custom report, and for a predefined report. */
 import { Schema } from "effect";
 import { PositiveInteger } from "../../contract/fields.ts";
 import { requiredField } from "../frame/form-fields.ts";

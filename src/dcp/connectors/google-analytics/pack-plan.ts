@@ -1,4 +1,4 @@
-/** Decides which dates a pack report covers today, in the property's time zone. */
+/** Decides which dates a predefined report covers today, in the property's time zone. */
 import { Data, Effect } from "effect";
 import type { FirstPartyContext } from "../frame/connector.ts";
 import { connectionSettings } from "../frame/credentials.ts";

@@ -1,6 +1,6 @@
 /**
- * The reports of the pack. Most are requested separately for each date range, since distinct counts
- * and rates cannot be summed over days.
+ * The predefined reports, which form the report pack. Most are requested separately for each date
+ * range, since distinct counts and rates cannot be summed over days.
  */
 import { type DateStrategy, WINDOW_KINDS } from "./date-windows.ts";
 

@@ -150,7 +150,8 @@ describe("buildPluginArtifact", () => {
         "src/index.ts": `export * from "${home}/private.txt" with { type: "json" };`,
       }),
     },
-    // These endings make the path look like one of the plugin's own, or one message like two.
+    // With these endings, the path looks like that of a file of the plugin, or the bundler's
+    // message looks like two messages.
     ...["?/../plugin/src/a.json", "#/node_modules/a", "?\n✘ [ERROR] x\n\n    src/index.ts"].map(
       (ending) => ({
         way: `an import that ends with ${JSON.stringify(ending)}`,
@@ -486,7 +487,8 @@ describe("running the bundler", () => {
     ({ runs, outcome }) =>
       Effect.gen(function* () {
         const installed = yield* resolveBundlerExecutable;
-        // In each of the first `runs` runs, the package's file has another text for a while.
+        // In each of the first `runs` runs, this bundler changes the package's file and restores it
+        // at the end.
         const pluginPath = yield* withBundler(
           `#!/bin/sh
         cd "$(dirname "$0")"; echo >> runs; text=plugin/node_modules/a/a.txt

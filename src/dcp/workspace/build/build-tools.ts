@@ -72,8 +72,9 @@ function findBundler(): string {
 }
 
 /**
- * Prefers the native program in the package for this platform. In the main package, there can still
- * be a script that needs `node` on the PATH: only its installation puts the native program there.
+ * Prefers the native program in the package for this platform. The main package contains the native
+ * program only if its install script has run. Otherwise it contains a script that needs `node` on
+ * the PATH.
  */
 function installedBundler(): string | undefined {
   const platformPackage = `@esbuild/${process.platform}-${process.arch}`;

@@ -1,7 +1,7 @@
 /**
- * Lists the modules that plugins can import besides their own files and packages, and finds them.
- * A release contains a file for each, which `dev/dcp-build-assets.ts` writes. In development their
- * sources are used.
+ * Lists the modules that plugins can import in addition to their own files and packages, and finds
+ * them. A release contains a file for each, which `dev/dcp-build-assets.ts` writes. In development
+ * their sources are used.
  */
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -14,7 +14,7 @@ import { EmbeddedAssets, realizeEmbeddedBuildAsset } from "./embedded-assets.ts"
 const TOOLKIT_SOURCES = fileURLToPath(new URL("../../", import.meta.url));
 
 export interface ImportableModule {
-  /** The name under which plugins import it. */
+  /** The name under which plugins import the module. */
   readonly specifier: string;
   readonly path: string;
   /** The folders with the module's files. A build accepts imports from there. */

@@ -34,9 +34,9 @@ export const findOwnFiles = Effect.fnUntraced(function* (
 });
 
 /**
- * Replaces each message in which the bundler quotes a file that is not the plugin's own. The new
- * message only names the file. No source needs to import such a file: the bundler also reads, for
- * example, the settings that a `tsconfig.json` extends.
+ * Replaces each message in which the bundler quotes a file that is not the plugin's own by a
+ * message that only names the file. The bundler also quotes files that no source imports, such as
+ * the settings that a `tsconfig.json` extends.
  */
 export function removeForeignQuotes(text: string, copy: DraftCopy, isOwnFile: IsOwnFile): string {
   let kept = "";

@@ -26,8 +26,7 @@ export const appendDcpAuditEvent = Effect.fn("dcp.appendAuditEvent")(function* (
 });
 
 /**
- * Appends an event of a plugin on this machine. Unless the event says otherwise, the user caused
- * it.
+ * Appends an event of a plugin on this machine. By default, the event names the user as its cause.
  */
 export function appendLifecycleEvent(
   root: string,

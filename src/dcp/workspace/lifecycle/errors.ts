@@ -67,7 +67,7 @@ export class DcpPluginPinnedError extends Schema.TaggedError<DcpPluginPinnedErro
 
 /**
  * The caller has not shown the current preview, or the user has not confirmed its risky changes.
- * `previewToken` is the token of that preview.
+ * `previewToken` is the token of the current preview.
  */
 export class DcpPluginUpdateConfirmationRequiredError extends Schema.TaggedError<DcpPluginUpdateConfirmationRequiredError>()(
   "DcpPluginUpdateConfirmationRequiredError",

@@ -95,7 +95,8 @@ const carryOut = Effect.fnUntraced(function* (
 });
 
 /**
- * Undoes a swap unless the new index is in place already. If this is interrupted, it can run again.
+ * Undoes a swap unless the new index is in place already. Can be called again after an
+ * interruption.
  */
 function settle(root: string, pluginId: string, operationCause: unknown) {
   const folder = swapFolder(pluginId);
@@ -144,7 +145,8 @@ function locate(root: string, pluginId: string, steps: readonly SwapStep[]) {
     Effect.all({
       kind: Effect.succeed(kind),
       next: resolvePluginTargetPath(root, ...folder, "new", ...path),
-      // The last part of these two paths can be a symlink, because renaming does not follow it.
+      // The last part of `place` and of `former` can be a symlink, because renaming does not follow
+      // it.
       place: Effect.map(resolvePluginTargetPath(root, ...path.slice(0, -1)), (parent) =>
         join(parent, path.at(-1)!),
       ),

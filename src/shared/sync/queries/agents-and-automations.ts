@@ -82,12 +82,15 @@ function hasWellFormedTarget(subscription: Subscription) {
   );
 }
 
-/** Older subscriptions name their target only in its own id column, such as `reportId`. */
+/** Older subscriptions name their target only in a single id column, such as `reportId`. */
 function isOlderForm({ and, cmp }: Subscription) {
   return and(cmp("targetKind", "IS", null), cmp("targetId", "IS", null));
 }
 
-/** Matches if `target` is the only id column with a value. If it is null, all must be empty. */
+/**
+ * Matches if `target` is the only id column with a value. If `target` is null, all id columns must
+ * be empty.
+ */
 function setsOnly({ and, cmp }: Subscription, target: TargetColumn | null) {
   return and(
     ...Object.values(TARGET_COLUMNS).map((column) =>

@@ -70,7 +70,7 @@ export const agentUserAccess = syncedTable("agentUserAccess", {
   id: string(),
   agentId: string(),
   userId: string(),
-  /** "edit": may edit. Any other value only lets the user read. */
+  /** "edit": the user may edit the chat. Any other value only allows reading it. */
   access: string(),
   createdAt: number().optional(),
   updatedAt: number().optional(),
