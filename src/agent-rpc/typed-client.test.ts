@@ -278,7 +278,7 @@ describe("invalid replies", () => {
     },
   );
 
-  it("logs an HTTP error without the token, and still uses a valid result in it", async () => {
+  it("logs an HTTP error without the token, but uses a valid result in its body", async () => {
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const { credentials } = await serveReplies(({ id, tag }, response) => {
       response.statusCode = 502;

@@ -137,7 +137,7 @@ describe("a plugin in the sandbox process", () => {
     const source = ${decode}(spec);
     export const connectors = [${create}({ pluginId: "tickets", pluginVersion: "1.0.0", label: "T", auth: source.auth, source })];`;
 
-  it("fetches the rows of an authored source", async () => {
+  it("fetches the rows of a source that is described in JSON", async () => {
     // A source that is described in JSON requires HTTPS, and the test server has no certificate.
     vi.mocked(fetchWithPinnedAddresses).mockImplementationOnce(async ({ url }) => {
       return {
@@ -174,7 +174,7 @@ describe("a plugin in the sandbox process", () => {
     ]);
   });
 
-  it("sends the SQL of a known-SQL source to PostgreSQL, if the SQL only reads", async () => {
+  it("sends a user's SQL to PostgreSQL only if it is a single valid query", async () => {
     const database = new PGlite();
     onTestFinished(() => database.close());
     const { url } = await loopbackServer(async (request, response) =>

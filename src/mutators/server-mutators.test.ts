@@ -38,7 +38,7 @@ describe("agents", () => {
     return db.run(agents.createAgent(args), ctx).then(() => db.row("agents", args.id));
   }
 
-  it("links the first messages, and takes runtime and review from the server", async () => {
+  it("links a new chat's messages, and lets the server choose runtime and review", async () => {
     const messages = [message("assistant"), message("user"), message("assistant")] as const;
     const metadata = { runtime: "forged", automationCompletionReview: { mode: "forged" }, own: 1 };
     const agent = await create(
@@ -68,7 +68,7 @@ describe("agents", () => {
     expect((await create({ metadata })).metadata).toEqual({ own: 1 });
   });
 
-  it("refuses a chat with a used id or no user message, or if the server forbids it", async () => {
+  it("refuses a new chat with a used id, no user message or no server approval", async () => {
     const id = await db.insert("agents", { user_id: "colleague" });
     await expect(create({ id })).rejects.toThrow(`The id ${id} is already in use`);
     await expect(create({ messages: [message("assistant")] })).rejects.toThrow(
@@ -248,7 +248,7 @@ it("links a report under its stored title, not under the caller's", async () => 
   });
 });
 
-it("never changes a subscription's target, and only resets a deleted subscription", async () => {
+it("never changes a subscription's target, and keeps a deleted subscription's row", async () => {
   const [flowId, otherFlow] = [await db.insert("flows"), await db.insert("flows")];
   await db.run(server.autorefresh.upsertSubscription({ flowId, intervalSeconds: 3600, timestamp }));
   const [{ id: subscriptionId }] = await db.rows(
@@ -339,7 +339,7 @@ it("does not change a colleague's recent items and notifications", async () => {
   });
 });
 
-it("closes a task once, only for its assignee or creator, and never as approved", async () => {
+it("closes a task once, for its assignee or creator, but never as an approval", async () => {
   const workItemId = await db.insert("work_items", {
     id: "task",
     kind: "metric.proposal_review",

@@ -71,10 +71,13 @@ describe("ExternalHttpSourceRequestSchema", () => {
     ["headers", "Accept:", "x", `headers: ${HEADER_MESSAGE}`],
     ["headers", "Accept", "a\tb", `headers: ${HEADER_MESSAGE}`],
     ["headers", "Accept", "a\r\nHost: b", `headers: ${HEADER_MESSAGE}`],
-  ])("checks the request's %s for %s = %j: %s", (field, name, value, expected) => {
-    const harmless = { name: "limit", value: "1" };
-    expect(verdict({ [field]: [harmless, { name, value }] })).toBe(expected);
-  });
+  ])(
+    "checks an entry of the list %s with the name %s and the value %j: %s",
+    (field, name, value, expected) => {
+      const harmless = { name: "limit", value: "1" };
+      expect(verdict({ [field]: [harmless, { name, value }] })).toBe(expected);
+    },
+  );
 
   it("accepts a body only with POST, of at most 65,536 bytes as compact JSON", () => {
     const bodyOf = (bytes: number) => ({ é: "x".repeat(bytes - '{"é":""}'.length - 1) });
@@ -127,7 +130,7 @@ describe("ExternalHttpSourceRequestSchema", () => {
     },
   );
 
-  it("applies the same rules when it encodes", () => {
+  it("also refuses to encode an invalid request", () => {
     const write = Schema.encodeUnknownEither(ExternalHttpSourceRequestSchema);
     const request = Either.getOrThrow(read(minimal));
     expect(Either.getOrThrow(write(request))).toEqual(request);

@@ -130,7 +130,7 @@ describe("reading the audit log", () => {
     },
   );
 
-  it("returns each entry on one page, even entries without an id or with the same id", async () => {
+  it("returns each entry exactly once, even entries without an id or with equal ids", async () => {
     vi.setSystemTime(at(6));
     recordDcpAuditDiagnostics({ auditEvents: [{}, null, 5, {}] });
     const pages = [];

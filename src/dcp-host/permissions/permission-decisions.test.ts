@@ -22,7 +22,7 @@ beforeEach(() => {
   folder = join(setUpTestPluginHost(createScriptedDesktop()).userData, "dcp-permissions");
 });
 
-it("keeps one decision per permission and plugin version, and since when it has been granted", () => {
+it("keeps one decision per permission and plugin version, with the start of a grant", () => {
   const times = [grant, grant, revoke, grant].map((decide, time) => {
     vi.setSystemTime(time);
     return Date.parse(decide().grantedAt);

@@ -262,7 +262,7 @@ describe("the built-in CSV connector", () => {
     ],
     ["a file ahead of it", { "src/index.mjs": builtInCsvFileSource }, "local_user_trusted"],
   ])(
-    "trusts the built-in connector as first party only while unmodified (changed: %s)",
+    "trusts the built-in connector as first party only with unmodified files (changed: %s)",
     (_what, files: Record<string, string>, trustTier) => {
       const request = { ...writeCsvPlugin(temporaryFolder(), {}), permissionDecisions: [] };
       for (const [path, text] of Object.entries(files))

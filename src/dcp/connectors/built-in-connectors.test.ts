@@ -191,7 +191,7 @@ it.each<[string, RequestListener]>([
     (_, response) => response.writeHead(500).end(SECRET.padStart(2_002, "x")),
   ],
   ["bytes that are no HTTP", ({ socket }) => socket.end(`Unknown ${SECRET}\r\n\r\n`)],
-])("keeps a token that comes back in %s out of errors and spans", async (_, vendor) => {
+])("keeps a token out of errors and spans if the vendor returns it in %s", async (_, vendor) => {
   const settings = { ...SETTINGS, baseUrl: (await loopbackServer(vendor)).url };
   const { error, spans } = await traced(runSource(table.sentry!, { source: "logs", settings }));
   expect(inspect(error, { depth: null, customInspect: false }) + spans).not.toContain(

@@ -104,7 +104,7 @@ it("refuses an edit already in the client if the user lacks the permission", asy
   });
 });
 
-it("stores the caller's values for a K-app, without fields that a record does not declare", async () => {
+it("the mutators of K-apps store the caller's values, but no undeclared fields", async () => {
   const client = new Zero({
     schema: appRuntimeSchema,
     userID: "me",

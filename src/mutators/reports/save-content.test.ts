@@ -101,7 +101,7 @@ it("an autosave on a colleague's draft starts a draft that later autosaves updat
   );
 });
 
-it("refuses a colleague's save on outdated content, but ignores changed node ids", async () => {
+it("refuses a colleague's save on outdated content, but not if only node ids differ", async () => {
   const reportId = await db.insert("reports", { created_by: "me", org_access: "edit" });
   const node = (id: string, text: string) => ({ id, type: "p", children: [{ text }] });
   const seen = await save(reportId, { content: [node("1", "a")], autosave: true });

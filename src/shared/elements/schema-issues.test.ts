@@ -13,7 +13,7 @@ it("lists the first five invalid places and counts the others", () => {
   );
 });
 
-it("merges the messages about one place and leaves out those about its parents", () => {
+it("merges the messages about one place, and leaves out messages about its parents", () => {
   const value = Schema.Union(Schema.String, Schema.Number, Schema.Struct({ deep: Schema.String }));
   expect(read(Schema.Struct({ a: value }), { a: true })).toBe(
     "a: Expected string | number | { readonly deep: string }, actual true",

@@ -158,6 +158,11 @@ it.each([
   ["local_query", {}, "key"],
   ["local_query", { kind: "external_source" }, "run"],
   ["external_source", { kind: "model" }, "run"],
-])("the data version of a %s run with the spec %j is its %s", (nodeType, spec, version) => {
-  expect(nodeRunDataVersion({ nodeType, spec, run: { id: "run", cacheKey: "key" } })).toBe(version);
-});
+])(
+  "uses the run's id or cache key as the data version of a %s with the spec %j: %s",
+  (nodeType, spec, version) => {
+    expect(nodeRunDataVersion({ nodeType, spec, run: { id: "run", cacheKey: "key" } })).toBe(
+      version,
+    );
+  },
+);

@@ -36,7 +36,7 @@ it.each<[string, object, object]>([
     { ...spec, engine: "duckdb" },
     { ...spec, engine: "duckdb" },
   ],
-])("%s, and keeps the order of the keys", (_name, given, normalized) => {
+])("keeps the order of a spec's keys, and %s", (_name, given, normalized) => {
   expect(JSON.stringify(normalizeWarehouseQueryDependencies(given))).toBe(
     JSON.stringify(normalized),
   );

@@ -66,7 +66,7 @@ it.each([
   { visible: [true, false], readiness: "partial" },
   { visible: [true, true], readiness: "ready" },
 ])(
-  "a snapshot is $readiness if the nodes that a report shows have runs: $visible",
+  "if the nodes that a report shows have runs as in $visible, the snapshot is $readiness",
   ({ visible, readiness }) => {
     const run = { nodeRunId: "r", cacheKey: "k" };
     const targets = visible.map(

@@ -249,7 +249,7 @@ describe("sharing", () => {
 });
 
 describe("the report feed", () => {
-  it("lists own reports, all published ones on request, and searches in titles", async () => {
+  it("lists the user's reports, all published ones on request, and searches titles", async () => {
     const published = { status: "published", createdBy: "you" };
     await store({
       reports: [

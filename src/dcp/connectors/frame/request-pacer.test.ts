@@ -12,7 +12,7 @@ it.each([
   { connector: sentryConnector, source: "logs", starts: [0, 100, 0] },
   { connector: stripeConnector, source: "prices", starts: [0, 60, 0] },
 ])(
-  "starts three concurrent runs of $source, the last one for another account, at $starts ms",
+  "starts three runs of $source at $starts ms, the third of them for another account",
   async ({ connector, source, starts }) => {
     const { answer } = SAMPLES[connector.manifest.connectorId]!;
     const accounts = [

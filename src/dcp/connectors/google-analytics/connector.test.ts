@@ -76,7 +76,7 @@ describe("a custom report", () => {
   });
 });
 
-describe("a report of the pack", () => {
+describe("a predefined report", () => {
   const pack = (reportId: string, packRevision = 1) => ({
     source: "pack-report",
     input: { propertyId: "1234", reportId, packRevision },
@@ -171,7 +171,7 @@ describe("a report of the pack", () => {
   );
 });
 
-it("the report pack is valid, and an invalid pack is rejected with all its mistakes", () => {
+it("accepts the predefined reports, and lists all mistakes of invalid ones", () => {
   expect(Effect.runSync(validateGaReportPack(gaReportPack))).toBe(gaReportPack);
   const report = gaReportPack.reports[1]!;
   const reports = [

@@ -230,7 +230,7 @@ describe("buildPluginArtifact", () => {
       }),
   );
 
-  it.scopedLive("shows all other messages beside one about a file outside the plugin", () =>
+  it.scopedLive("shows the other messages in full if one is about a file outside the plugin", () =>
     Effect.gen(function* () {
       const home = yield* tempFolder;
       const pluginPath = join(home, "plugin");

@@ -149,7 +149,7 @@ describe("an update that fails", () => {
     }),
   );
 
-  it.scopedLive("reports that undoing it failed, and is undone when the workspace reopens", () =>
+  it.scopedLive("reports changes that it cannot undo, and undoes them at the next opening", () =>
     Effect.gen(function* () {
       const workspace = yield* installedWorkspace;
       const before = stateOf(workspace.root);
