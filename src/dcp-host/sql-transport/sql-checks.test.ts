@@ -56,7 +56,7 @@ describe("the SQL checks", () => {
       "with d as (delete from t returning a) select * from d",
       "token DELETE is not allowed",
     ],
-    // The next four texts have a second statement, but only by the rules of their engine.
+    // Each of the next four texts hides a second statement that only its own engine recognises.
     ["postgres", "select 1 /* /* */ ' */; drop table t; --'", "unterminated block comment"],
     ["redshift", "select '\\''; drop table t; --'", "remove additional statements"],
     ["snowflake", "select 1 // '\n; drop table t; --'", "remove additional statements"],

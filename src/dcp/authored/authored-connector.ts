@@ -38,7 +38,7 @@ export function authoredConnectorManifest(
 
 /**
  * Lets `execute` reuse the fingerprint that `fingerprint` has just measured, if the host passes the
- * same input object to both. For a copy of the object, it is measured again.
+ * same input object to both. For a copy of the object, the fingerprint is measured again.
  */
 export function rememberFingerprints<Input extends object, Context>(
   measure: (input: Input, context: Context) => Promise<DcpFingerprint>,

@@ -228,8 +228,8 @@ const previewCandidate = Effect.fnUntraced(function* (
 });
 
 /**
- * Refuses an update of a pinned plugin, or if another version is installed than the caller expects.
- * The caller must hold the plugin's lock.
+ * Fails if the plugin is pinned, or if another version is installed than the caller expects. The
+ * caller must hold the plugin's lock.
  */
 const assertUpdateExpected = Effect.fnUntraced(function* (
   entry: DcpWorkspaceInstalledPlugin,

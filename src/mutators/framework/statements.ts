@@ -55,9 +55,9 @@ export function isUuid(id: string): boolean {
 }
 
 /**
- * Runs a step that may fail without failing the whole mutation: without a savepoint, PostgreSQL
- * would refuse every later statement. The step must not run statements concurrently, because one of
- * them could still run after the rollback.
+ * Runs a step whose failure must not make the whole mutation fail. Without a savepoint, PostgreSQL
+ * would refuse every statement after the failure. The step must not run statements concurrently,
+ * because one of them could still run after the rollback.
  */
 export async function inSavepoint<A>(tx: ServerTx, step: () => Promise<A>): Promise<A> {
   await query(tx, "savepoint step", []);

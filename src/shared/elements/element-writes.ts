@@ -1,7 +1,7 @@
 /**
  * The seven changes to an element document. They write through an `ElementWriteStore`, and whoever
- * provides the store decides which tables change. A change that fails half way undoes nothing: this
- * is left to the surrounding transaction.
+ * provides the store decides which tables change. If a change fails half way, only the surrounding
+ * transaction can undo it.
  */
 import { Context, Effect, Schema } from "effect";
 import {

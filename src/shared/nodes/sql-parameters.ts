@@ -249,8 +249,8 @@ function caseCallAround(sql: string, { start, end }: Span): (Span & { name: stri
 
 /**
  * Matches the start of an IN condition: the operand, IN or NOT IN, and the opening parenthesis. The
- * operand is a function call, whose arguments may contain one more level of parentheses, or a
- * sequence of names, quotes and placeholders.
+ * operand is either a sequence of names, quotes and placeholders, or a function call, whose
+ * arguments may contain one more level of parentheses.
  */
 const IN_BEFORE = new RegExp(
   String.raw`(?<=((?:${[

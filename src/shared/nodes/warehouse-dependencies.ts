@@ -4,8 +4,8 @@ import { isNodeInput, paramMappingOf } from "./node-spec.ts";
 
 /**
  * Moves the plain data inputs of a query on the organisation's warehouse to `dependsOn`. Inputs
- * that fill parameters or that the SQL references as tables stay, and so does the order of the
- * spec's keys, which its content hash depends on.
+ * that fill parameters or that the SQL references as tables stay. The order of the spec's keys does
+ * not change, because the spec's content hash depends on it.
  */
 export function normalizeWarehouseQueryDependencies<Spec>(spec: Spec): Spec {
   if (

@@ -23,9 +23,9 @@ export function connectionSettings(context: FirstPartyContext, kind: string): St
 }
 
 /**
- * Calls `connect` with the host's secrets, named like a connection's settings. If it returns
- * undefined, calls it again with the settings of the organisation's connection. The two are never
- * mixed.
+ * Calls `connect` with the host's secrets, named like a connection's settings. If `connect` returns
+ * undefined, calls it again with the settings of the organisation's connection. Secrets and
+ * settings are never mixed.
  */
 export const resolveConnection = Effect.fnUntraced(function* <Connection>(
   context: FirstPartyContext,

@@ -1,7 +1,8 @@
 /**
  * Runs the bundler's program on the copy of a draft. The program reads installed packages in place,
- * and the draft's author can write there too. For a moment, a symlink to any file of the user can
- * replace a package. So the program runs again until no package has changed during a whole run.
+ * where the draft's author can write too. During a run, the author could replace a package by a
+ * symlink to any file of the user. So the program runs again until no package has changed during a
+ * whole run.
  */
 import { execFile } from "node:child_process";
 import { lstat } from "node:fs/promises";

@@ -1,7 +1,7 @@
 /**
- * Checks whether an update can be installed. Nothing must block it, the caller must have shown the
- * current preview, and the user must have confirmed new permissions and breaking changes. Otherwise
- * the functions throw.
+ * Checks whether an update can be installed. The functions throw if the update is blocked, if the
+ * caller has not shown the current preview, or if the user has not confirmed new permissions and
+ * breaking changes.
  */
 import type { DcpUpdatePreview } from "../../contract/update-preview.ts";
 import {
