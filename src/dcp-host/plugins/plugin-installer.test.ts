@@ -65,7 +65,7 @@ it("neither builds nor validates a draft that is a symlink to an installed plugi
   expect(readdirSync(target)).toEqual(["manifest.json", "src", "tests"]);
 });
 
-it("installs a draft from the second of two workspaces, and logs the kinds of errors", async () => {
+it("installs a draft from the second workspace, and logs the class of each error", async () => {
   const pluginPath = join(host.secondRoot, "drafts/tickets");
   writeTree(pluginPath, files);
   await expect(uninstallDcpPlugin({ pluginId })).rejects.toThrow("not found in any workspace");

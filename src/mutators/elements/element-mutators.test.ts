@@ -90,7 +90,7 @@ it("refuses changes to a locked document and to another document's elements", as
   }
 });
 
-it("refuses an edit already in the client if the user lacks the permission", async () => {
+it("refuses an edit at once in the client if the user lacks the permission", async () => {
   const call = clientMutatorRegistry.artifactElements.updateElementText({
     docId: "d",
     elementId: "e",
