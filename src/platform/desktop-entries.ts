@@ -75,6 +75,6 @@ function quoteDesktopExecArgument(text: string): string {
   // Without a desktop environment, xdg-open does not understand quotes, so simple words get none.
   if (/^[\p{L}\p{M}\p{N}_@+=:,./-]+$/u.test(text)) return text;
   const quoted = text.replaceAll("%", "%%").replaceAll(/["`$\\]/g, "\\$&");
-  // Escaped again, because the entry's own escapes are read first.
+  // Double each backslash, because a reader first undoes the escapes of the entry's own format.
   return `"${quoted.replaceAll("\\", "\\\\")}"`;
 }

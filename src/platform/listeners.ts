@@ -5,7 +5,7 @@ export class Listeners<Events extends object> {
   readonly #added = new Map<keyof Events, Set<{ call(event: never): void }>>();
 
   on<E extends keyof Events>(event: E, listener: (event: Events[E]) => void): Stop {
-    const entry = { call: listener }; // the same function may be added twice
+    const entry = { call: listener }; // a new object, because the same function may be added twice
     const entries = this.#added.get(event) ?? new Set();
     this.#added.set(event, entries.add(entry));
     return () => void entries.delete(entry);

@@ -8,7 +8,8 @@ export interface PageBridge {
   invoke(channel: string, ...values: unknown[]): Promise<unknown>;
   send(channel: string, ...values: unknown[]): void;
   on(channel: string, listener: (message: PageMessage) => void): () => void;
-  expose(globalName: string, api: object): void; // values, functions and nested objects of them
+  // `api` can contain values, functions, and objects that contain these.
+  expose(globalName: string, api: object): void;
   pathOfFile(file: File): Promise<string>; // "" for a file that the page made itself
 }
 export interface PageMessage {

@@ -1,4 +1,4 @@
-/** The addresses of Google's services. Development builds can use one test server for all three. */
+/** The addresses of Google's services. Development builds can use one test server for all. */
 import { buildSettings } from "../contract/build-settings.ts";
 
 export function googleServices() {

@@ -68,7 +68,7 @@ it("reports console messages, and blocks the browser's shortcuts and context men
   await press(window, "P");
   await press(window, "C");
   const erase = process.platform === "darwin" ? "Backspace" : "Delete";
-  // A browser would open its dialog for clearing data, or its task manager.
+  // At these keys, a browser would open its dialog for clearing data, or its task manager.
   for (const shown of [`Shift+${erase}`, "Shift+Escape"]) await press(window, shown);
   await press(window, "Escape");
   const prevented = await runInPage(window, "return pressed.map((key) => key.defaultPrevented)");

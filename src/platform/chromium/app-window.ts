@@ -46,7 +46,7 @@ export function createWindows(
       const { icon } = options;
       if (icon !== undefined) window.on("readyToShow", () => showIcon(icon));
       window.page.on("closed", () => {
-        if (windows.size === 0) onAllClosed(); // after the window's own listeners
+        if (windows.size === 0) onAllClosed(); // runs after the window's own listeners
       });
       return window;
     },

@@ -68,7 +68,7 @@ export function watchDepartures(
   devTools.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId !== undefined) return;
     const wasTooLate = departure?.loaderId === frame.loaderId && departure.isStopped === true;
-    if (wasTooLate) comeBack().catch(() => {}); // "loadFailed" reports a failure
+    if (wasTooLate) comeBack().catch(() => {}); // a failure raises "loadFailed"
     else shownUrl = frame.url + (frame.urlFragment ?? "");
   });
   devTools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -77,7 +77,7 @@ export function watchDepartures(
   devTools.on("Page.javascriptDialogOpening", ({ type }) => {
     if (type === "beforeunload" && Date.now() - departedAt < QUESTION_MS && mustStop()) {
       departure = undefined;
-      // The page stays, so no unsaved work is lost.
+      // The application refuses the address, so answer "Leave app?" with no.
       devTools.tell("Page.handleJavaScriptDialog", { accept: false });
     } else if (isHeadless) {
       // Without a display, nobody can answer the dialog, and the page would wait for ever.

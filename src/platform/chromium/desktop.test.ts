@@ -193,7 +193,7 @@ describe.runIf(process.platform === "linux")("an application", () => {
     const { heard, exited } = start(body);
     expect(await exited).toBe(7);
     await expect.poll(() => heard.join("")).toBe("starts\nready\nstarts\nready\n");
-    // This launch only passes its arguments on, so the relaunched application holds the lock.
+    // The relaunched application holds the lock, so this launch only passes its arguments on.
     expect(await start(body).exited).toBe(0);
     await expect.poll(processesOfTest).toEqual([]);
   });

@@ -129,7 +129,7 @@ function listenForAnswer(cancel: number, pauseMs: number): void {
 
 /**
  * Returns a picker that uses the browser's own file chooser, for a system without a picker command.
- * It shows no title, ignores the start folder, and cannot pick a folder without files.
+ * It shows no title, ignores the start folder, and cannot pick an empty folder.
  */
 function pickInBrowser(over: AppWindow): (options: PickerOptions) => Promise<string | null> {
   const { page } = over as ChromiumWindow;

@@ -57,12 +57,13 @@ export function possibleBrowsers(env = process.env) {
 }
 
 /**
- * Snap packages come last: they cannot be used, and checking one takes seconds at each start.
+ * Whether a path leads to a snap package. On Ubuntu, `chromium-browser` only starts the snap. Snaps
+ * come last in the search: they cannot be used, and checking one takes seconds at each start.
  * @param {string} path
  */
 const leadsToSnap = (path) =>
   path.includes("/snap/") ||
-  (path.endsWith("/chromium-browser") && existsSync("/snap/bin/chromium")); // as on Ubuntu
+  (path.endsWith("/chromium-browser") && existsSync("/snap/bin/chromium"));
 
 /**
  * Returns false for a snap, and for a program that only names the package to install.

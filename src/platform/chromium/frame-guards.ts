@@ -75,7 +75,7 @@ export async function guardFrames(
   };
   const guard = async (frames: DevToolsSession) => {
     listen(frames);
-    // A sandboxed `srcdoc` frame has already loaded its document.
+    // A sandboxed `srcdoc` frame has already loaded its document, which needs the scripts too.
     const runImmediately = frames !== devTools;
     await Promise.all([
       frames.send("Page.enable"),

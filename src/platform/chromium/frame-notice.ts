@@ -10,7 +10,8 @@ const notice = <const Kind extends string, Fields extends Schema.Struct.Fields>(
 const { Boolean: Flag, String: Text } = Schema;
 
 /**
- * A place in the page, in CSS pixels. A frame within the page knows only its place on the screen.
+ * Where the user has opened a context menu, in CSS pixels on the page or on the screen. A frame
+ * within the page knows only the place on the screen.
  */
 export const MenuPlace = Schema.Struct({
   on: Schema.Literal("page", "screen"),

@@ -8,7 +8,10 @@ import type { DevToolsSession } from "./devtools-pipe.ts";
 
 const BETWEEN_CHECKS_MS = 2_000;
 
-/** `isNewest` returns false once another load has begun, which a repetition would abort. */
+/**
+ * `isNewest` must return false once another load has begun, because loading this page again would
+ * abort the newer load.
+ */
 export async function loadDespiteCrashes(
   browser: DevToolsSession,
   load: () => Promise<void>,
@@ -38,7 +41,7 @@ function watchNetworkProcess(browser: DevToolsSession): () => Promise<boolean> {
     browser.send("SystemInfo.getProcessInfo").then(
       ({ processInfo }) =>
         processInfo.find(({ type }) => type.startsWith("network."))?.id ?? "none",
-      () => undefined, // the browser has ended
+      () => undefined, // fails if the browser has ended
     );
   let latest = find();
   return async () => {

@@ -33,8 +33,8 @@ export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
     if (role === "toggleDevTools") return page.openDeveloperTools();
     const devTools = await page.devTools;
     if (role === "reload") return devTools.send("Page.reload");
-    // The browser's editing commands have the same names as the roles. They need a key event, but
-    // its key does nothing.
+    // The browser's editing commands have the same names as the roles. They can only be sent with a
+    // key event, which here has no key.
     await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [role] });
     return devTools.send("Input.dispatchKeyEvent", { type: "keyUp" });
   };
@@ -55,7 +55,7 @@ export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
     const role = KEYS[keys];
     const [window] = windows.all;
     if (role !== undefined && applicationRoles.includes(role) && window) {
-      run(role, window).catch(() => {}); // the page is gone
+      run(role, window).catch(() => {}); // fails if the page is gone
     }
   });
   return {
@@ -63,7 +63,7 @@ export function createMenus(windows: ChromiumWindows, quit: () => void): Menus {
       applicationRoles = rolesOf(items);
     },
     popUp(items, over: AppWindow) {
-      popUp(items, over as ChromiumWindow).catch(() => {}); // the page is gone
+      popUp(items, over as ChromiumWindow).catch(() => {}); // fails if the page is gone
     },
   };
 }

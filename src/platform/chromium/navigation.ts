@@ -45,8 +45,8 @@ export function createNavigation(browser: Browser, hooks: DocumentHooks): Naviga
     const page = pages.get(paused.frameId);
     const target = paused.resourceType === "Document" ? redirectTarget(paused) : undefined;
     if (target === undefined || canBeShown(target)) return false;
-    // The request does not say which page a frame belongs to, so all pages report it. Usually there
-    // is only one.
+    // The request does not say which page the frame belongs to, so all pages report the blocked
+    // address. Usually there is only one page.
     if (page) page.policy.stopsNavigation(target);
     else for (const { policy } of pages.values()) policy.onFrameBlocked(target);
     return true;

@@ -1,6 +1,6 @@
 /**
  * Shows notifications of the system. A click is reported only to the document that showed the
- * notification. So they are shown by a hidden page that stays until the browser ends.
+ * notification. So a hidden page, which stays until the browser ends, shows all notifications.
  */
 import type { Desktop } from "../desktop.ts";
 import type { ChromiumWindows } from "./app-window.ts";
@@ -26,7 +26,7 @@ export function createNotifications(
       const { result } = await page.send("Runtime.evaluate", { expression, awaitPromise: true });
       return result.value === true;
     } catch {
-      hiddenPages.delete(all); // the page is gone, and its notifications too
+      hiddenPages.delete(all); // the hidden page is gone, and its notifications too
       return false;
     }
   };
@@ -35,7 +35,7 @@ export function createNotifications(
     if (window === undefined) return;
     show(window.page.url, title, body).then(
       (wasClicked) => wasClicked && onClick(),
-      () => {}, // the browser has ended, so no window is open
+      () => {}, // fails if the browser has ended, and then no window is open
     );
   };
 }

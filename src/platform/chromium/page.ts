@@ -140,7 +140,7 @@ export function createPage(
       return { devTools, link };
     };
     const ready = install();
-    ready.catch(() => {}); // reported by each call that needs the page
+    ready.catch(() => {}); // each call that needs the page reports the failure
     const policy = {
       stopsNavigation: (to: string) => events.emitCancelable("navigating", { url: to }),
       stopsRedirect: (to: string) => events.emitCancelable("redirecting", { url: to }),
@@ -150,7 +150,7 @@ export function createPage(
     return { load, ready };
   };
   const openedPage = opened();
-  openedPage.catch(() => {}); // reported by each call that needs the page
+  openedPage.catch(() => {}); // each call that needs the page reports the failure
   const whenReady = async () => (await openedPage).ready;
 
   const page: ChromiumPage = {
@@ -176,7 +176,7 @@ export function createPage(
         void browser
           .start()
           .then(endPageProcesses)
-          .catch(() => {}); // the browser has ended
+          .catch(() => {}); // fails if the browser has ended
     },
     send: (channel, ...values) => void link?.send(["push", channel], values),
     sendPort: (channel, value, port) => {

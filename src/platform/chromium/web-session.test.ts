@@ -91,7 +91,7 @@ it("grants the given permissions, refuses all others and reports each refusal", 
      const { geolocation } = navigator;
      return new Promise((done) => geolocation.getCurrentPosition(done, ({ code }) => done(code)))`,
   );
-  expect(code).toBe(1); // refused
+  expect(code).toBe(1); // PERMISSION_DENIED
   expect(refused).toEqual([
     ["media", `${test.site}/`],
     ["geolocation", `${test.site}/`],

@@ -175,7 +175,7 @@ export function createScriptedPage(options: ScriptedPageOptions): {
     filePaths,
     async navigate(to) {
       if (events.emitCancelable("navigating", { url: to })) return false;
-      await load(to).catch(() => {}); // reported by "loadFailed"
+      await load(to).catch(() => {}); // a failure raises "loadFailed"
       return true;
     },
     navigateInPage(to) {

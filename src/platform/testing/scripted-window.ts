@@ -31,7 +31,7 @@ export function createScriptedWindows(
       open.add(window);
       window.on("closed", () => open.delete(window));
       window.page.on("closed", () => {
-        if (open.size === 0) onAllClosed(); // after the window's own listeners
+        if (open.size === 0) onAllClosed(); // runs after the window's own listeners
       });
       return window;
     },

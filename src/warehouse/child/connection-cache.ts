@@ -10,7 +10,7 @@ export interface ConnectionCacheOptions<Connection> {
   readonly logTag: string;
   /** Must not throw. */
   readonly close: (connection: Connection) => void;
-  /** Called before a cached connection is reused. If the result is false, a new one replaces it. */
+  /** Called before a cached connection is reused. Returns false if a new one must replace it. */
   readonly isUsable?: (connection: Connection, idleMs: number) => Promise<boolean>;
 }
 

@@ -56,7 +56,10 @@ export async function reportQueryStart<Handle>(
 /** PostgreSQL's OID for a list of JSON values. Unlike `PgTypeOids.ARRAY`, stored as text. */
 export const JSON_ARRAY_OID = 199;
 
-/** Returns a function that finds the OID of a type name in any letter case, by default TEXT. */
+/**
+ * Returns a function that finds the OID of a type name, in any letter case. Unknown types get the
+ * OID of TEXT.
+ */
 export function typeOidLookup(
   namesByOid: Readonly<Record<number, readonly string[]>>,
 ): (typeName: string) => number {

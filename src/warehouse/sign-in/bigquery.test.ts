@@ -107,7 +107,7 @@ it("opens no sign-in page while Google is unavailable, but retries for a minute"
     );
     while (ended === undefined) {
       vi.advanceTimersByTime(500);
-      // 50 rounds are more than enough for a request within this process.
+      // A request within this process needs far fewer than 50 rounds of the event loop.
       for (let round = 0; round < 50; round += 1) await new Promise(setImmediate);
     }
     return ended;

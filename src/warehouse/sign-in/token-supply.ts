@@ -26,7 +26,7 @@ export interface TokenSource<Token, Purpose> {
 
 export interface TokenSupply<Token, Purpose> {
   readonly ensure: (purpose: Purpose) => Promise<Token>;
-  /** Renews the token without a sign-in or retries. Returns undefined if that is impossible. */
+  /** Tries once to renew the token, without a sign-in. Returns undefined if it is not renewable. */
   readonly renewed: () => Promise<Token | undefined>;
 }
 

@@ -160,7 +160,8 @@ export function startBridgeWorld(
     invoke: async (channel, ...values) => call("call", values, channel),
     send: (channel, ...values) => send(["send", channel], values),
     on: (channel, listener) => {
-      const entry = { call: listener }; // the same function may be added twice
+      // A new object, because the same function may be added twice.
+      const entry = { call: listener };
       const entries = listeners.get(channel) ?? new Set();
       listeners.set(channel, entries.add(entry));
       return () => void entries.delete(entry);

@@ -98,8 +98,8 @@ export function guardFrame(
   const onContextMenu = (event: MouseEvent) => {
     if (event.defaultPrevented) return; // the page has a menu of its own
     event.preventDefault();
-    // A key in an inner frame opens no menu. Ours is drawn in the top frame, which would not get
-    // the keys that follow.
+    // In a frame within the page, the menu key does nothing. The menu is drawn in the top frame,
+    // which would not get the keys with which the user chooses an item.
     if (!isTop && event.button === -1) return;
     const [target] = event.composedPath();
     const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;

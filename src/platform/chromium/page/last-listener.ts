@@ -31,9 +31,9 @@ export function makeLastListener(stopped: string): LastListener {
         for (const node of path)
           node.addEventListener(type, atNode, { capture, signal: over.signal });
       }
-      // The listeners above do not run after `stopImmediatePropagation`, nor if the page stops the
-      // event in a closed shadow tree. They are added while the window handles its capture phase,
-      // so they do not run either if the page stops the event there.
+      // Called after the page has stopped an event. Acts at once if the listeners above will not
+      // run any more: after `stopImmediatePropagation`, or if the page has stopped the event in a
+      // closed shadow tree, or in the window's capture phase, during which they were added.
       const afterListener = (isImmediate: boolean) => {
         const { cancelBubble, currentTarget: node, eventPhase } = event;
         if (!cancelBubble || node === null) return; // the page stopped another event

@@ -270,8 +270,8 @@ describe("Databricks, through its own library", () => {
     expect(mistyped).toMatchObject({ message });
     expect([databricks.statements.length, main.signIns]).toEqual([2, 1]);
 
-    // A broken connection gets a second attempt, which leaves the other statements alone. A busy
-    // warehouse is asked again.
+    // The next statement meets a broken connection, and then a busy warehouse. It is tried again
+    // both times, and the statement that is still running goes on.
     vendors.disturb("/sql/1.0/warehouses/w1");
     vendors.disturb("/sql/1.0/warehouses/w1", (response) => response.writeHead(503).end());
     await host.executeDatabricksQuery(request(params("select one")));

@@ -11,7 +11,10 @@ const SAME_TASK_MS = 30_000;
 export function createTokenStore(): OAuthPersistence.default {
   /** Access tokens that came from the main process, and so need not be stored there again. */
   const known = new Set<string>();
-  /** The token if there is no keyring to store it. Otherwise each request would need a sign-in. */
+  /**
+   * The current token, if there is no keyring to store it. Kept here, so that not every request of
+   * a task needs a sign-in.
+   */
   let unstored: { readonly token: DatabricksStoredToken; usedAt: number } | undefined;
 
   /**

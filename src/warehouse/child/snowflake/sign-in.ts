@@ -81,7 +81,8 @@ export function reopenSnowflakeSignIn(account: string): void {
   for (const { account: waiting, page } of attempts) {
     if (waiting !== account || !page || Date.now() - page.openedAt < REOPEN_AFTER_MS) continue;
     page.openedAt = Date.now();
-    openBrowser(page.url).catch(() => {}); // already logged, and the first page may still be open
+    // A failure is already logged, and the page that was opened first may still be open.
+    openBrowser(page.url).catch(() => {});
   }
 }
 

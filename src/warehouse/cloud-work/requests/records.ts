@@ -41,13 +41,14 @@ export const DatabricksConnection = Schema.Struct({
   schema: optionalText,
 });
 
-/** Which schemas to scan. Only Snowflake requests have this. Previews can also name one schema. */
+/** Which schemas to scan. Only requests for Snowflake say this. */
 export const SnowflakeScanScope = Schema.Struct({
   schemaFilter: Schema.optionalWith(
     Schema.Struct({ include: optionalTexts, exclude: optionalTexts }),
     { exact: true },
   ),
 });
+/** A catalog preview can also name a single schema. */
 export const SnowflakePreviewScope = Schema.Struct({
   ...SnowflakeScanScope.fields,
   schema: optionalText,

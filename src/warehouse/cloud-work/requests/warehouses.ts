@@ -17,7 +17,7 @@ import {
 /** A warehouse, with the connection that one request names. */
 export interface Warehouse {
   readonly name: "Snowflake" | "BigQuery" | "Databricks";
-  /** What the log shows of the connection. Previews log `loggedOfPreview` instead. */
+  /** What the log shows of the connection. Catalog previews log `loggedOfPreview`. */
   readonly logged: object;
   readonly loggedOfPreview: object;
   scan(host: WarehouseOperations, requestId: string): Promise<typeof SchemaScanResult.Type>;
