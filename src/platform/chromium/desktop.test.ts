@@ -71,7 +71,7 @@ const HELPER = `
   helper.on("message", () => tell("helper runs"));`;
 
 describe.runIf(process.platform === "linux")("an application", () => {
-  it("can delay its end at both events of a quit, and leaves no process behind", async () => {
+  it("can cancel either event of a quit and quit later, and leaves no process behind", async () => {
     const { heard, exited } = start(`
       let requests = 0;
       let quits = 0;

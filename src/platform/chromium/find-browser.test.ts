@@ -17,7 +17,7 @@ describe("findBrowser", () => {
   const chrome = program(folder, "google-chrome", "echo 'Google Chrome 156.0.1'");
   const own = program(folder, "my-browser", "echo 'Chromium 150.0'");
 
-  it("skips a package that only points to another one", () => {
+  it("skips a program that only names the package to install", () => {
     expect(findBrowser({ PATH: folder })).toBe(chrome);
   });
 

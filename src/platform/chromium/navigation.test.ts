@@ -43,7 +43,7 @@ it("does not ask the application about the empty page of a new window", async ()
 });
 
 it.each(["page", "script"])(
-  "loads a page again when the network process dies before its %s has come",
+  "loads a page again if the network process dies before the %s has arrived",
   async (lost) => {
     const document = `<title>Page</title><script src="/lost-script.js"></script>`;
     const lostPath = lost === "page" ? "/lost-page" : "/lost-script.js";
@@ -112,7 +112,7 @@ describe("a page that wants to load another address", () => {
     expect(await runInPage(window, "return document.body.textContent")).toBe("from the server");
   });
 
-  it("can be stopped at a redirect, also while the application loads it", async () => {
+  it("can be stopped at a redirect, even if the application itself loads the address", async () => {
     const stop = window.page.on("redirecting", (event) => {
       expect(event.url).toBe(`${test.site}/target`);
       expect(window.page.url).toBe(`${test.site}/start`);

@@ -161,7 +161,7 @@ it.each<[what: string, script: string, result: unknown]>([
   expect(await runInPage(window, HELPERS + script)).toEqual(result);
 });
 
-describe("clicks", () => {
+describe("clicks in a page", () => {
   const WHOLE = `style="position: fixed; inset: 0; width: 100%; height: 100%"`;
   const UNSAVED = `<script>onbeforeunload = (event) => event.preventDefault()</script>`;
   it.each([

@@ -167,7 +167,7 @@ it.each([
   { child: "an idle helper", act: "setInterval(() => {}, 1000)" },
   { child: "a helper in a busy loop", act: "for (;;);" },
   { child: "a picker command", act: undefined },
-])("$child ends with the main process, however that ends", async ({ act }) => {
+])("$child ends when the main process is killed", async ({ act }) => {
   const place = temporaryFolder();
   const pidFile = join(place, "pid");
   writeFileSync(join(place, "zenity"), `#!/bin/sh\necho $$ > ${pidFile}\nexec /bin/sleep 100`, {

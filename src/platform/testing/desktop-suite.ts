@@ -147,7 +147,7 @@ export function describeDesktop(name: string, start: () => Promise<DesktopUnderT
       await second.closed; // the port closes with its document
     });
 
-    it("asks before the page goes anywhere, and never lets it open a window", async () => {
+    it("loads only addresses that the application allows, and opens no new window", async () => {
       const events: string[] = [];
       const stops = [
         page.on("navigating", (event) => {

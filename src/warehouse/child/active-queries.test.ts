@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { ActiveQueries } from "./active-queries.ts";
 
-it("repeats a cancel that failed on a broken connection when the query is retried", async () => {
+it("cancels the retry of a query whose cancel has failed on a broken connection", async () => {
   const queries = new ActiveQueries("Databricks");
   const { started } = queries.begin("r", false);
   started({ label: "first", cancel: () => Promise.reject(new Error("socket hang up")) });

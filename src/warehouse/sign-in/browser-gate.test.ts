@@ -42,7 +42,7 @@ it.each([
   { off: ["autoSync", "source"], requestId: "unknown", reason: undefined },
   { off: ["browser"], requestId: "unknown", reason: "external_browser_auth_suppressed" },
 ] as const)(
-  "with $off switched off, a sign-in for request $requestId is refused for: $reason",
+  "with $off switched off, the reason to refuse a sign-in for request $requestId is: $reason",
   async ({ off, requestId, reason }) => {
     const desktop = createScriptedDesktop();
     const log = setUpTestWarehouseApplication(desktop);

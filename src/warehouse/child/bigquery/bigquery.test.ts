@@ -36,7 +36,7 @@ describe("BigQuery, in the warehouse process", () => {
     };
   }
 
-  it("keeps rows in a private folder, and deletes them after a crash in an upload", async () => {
+  it("keeps rows in a private folder, and deletes them when the process is killed", async () => {
     const { desktop, request, temporaryFiles } = await setUp();
     writeFileSync(privateTemporaryFolder(), ""); // another user has taken the folder's name
     const storage = Promise.withResolvers();

@@ -225,15 +225,15 @@ describe("Databricks, through its own library", () => {
 
   it("reports why a statement failed", async () => {
     const { databricks, main } = await setUp();
-    const test = (sql: string, more = {}) =>
+    const failure = (sql: string, more = {}) =>
       failureOf(host.testDatabricksConnection({ ...params(sql), ...more }));
-    expect(await test("select one", { host: `other.example/.${HOST}` })).toMatchObject({
+    expect(await failure("select one", { host: `other.example/.${HOST}` })).toMatchObject({
       sdkErrorName: "UnsupportedDatabricksHostError",
     });
     expect(main.signIns).toBe(0);
 
     databricks.warehouseState = "DELETED";
-    expect(await test("select one")).toMatchObject({
+    expect(await failure("select one")).toMatchObject({
       message: "Warehouse w1 is DELETED; cannot start. Pick a different warehouse.",
     });
 
@@ -244,7 +244,7 @@ describe("Databricks, through its own library", () => {
         columns: { current_user: "STRING", current_catalog: "STRING" },
         rows: [["ada", "main"]],
       });
-    expect(await test("select forbidden")).toMatchObject({
+    expect(await failure("select forbidden")).toMatchObject({
       message:
         "[INSUFFICIENT_PERMISSIONS] No SELECT\nDatabricks execution identity: ada (catalog=main, schema=unknown)",
     });

@@ -186,10 +186,10 @@ describe("Snowflake, through its own SDK", () => {
       message: "External browser auth is suppressed.",
       sdkErrorName: "ExternalAuthBrowserSuppressedError",
     };
-    const test = (warehouse: string) =>
+    const failure = (warehouse: string) =>
       failureOf(host.testSnowflakeConnection(params("one", warehouse)));
-    expect(await Promise.all([test("A"), test("B")])).toEqual([suppressed, suppressed]);
-    expect(await test("A")).toEqual(suppressed);
+    expect(await Promise.all([failure("A"), failure("B")])).toEqual([suppressed, suppressed]);
+    expect(await failure("A")).toEqual(suppressed);
     browser.isSuppressed = false;
     await host.testSnowflakeConnection(params("one"));
   });

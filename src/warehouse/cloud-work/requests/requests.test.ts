@@ -242,7 +242,7 @@ describe("the outcome of a request", () => {
   const down = () => Promise.reject(new Error("fetch failed"));
 
   it.each([
-    { work: "done", answerOfWork: () => RESULT, told: "submitResult", untold: "submitFailure" },
+    { work: "ended", answerOfWork: () => RESULT, told: "submitResult", untold: "submitFailure" },
     {
       work: "failed",
       answerOfWork: () => Promise.reject(new Error("No such table")),
@@ -250,7 +250,7 @@ describe("the outcome of a request", () => {
       untold: "submitResult",
     },
   ])(
-    "reports $work work after an outage, and sends heartbeats until then",
+    "reports after an outage that the work has $work, and sends heartbeats until then",
     async ({ answerOfWork, told, untold }) => {
       vi.useFakeTimers();
       answerOfHost = answerOfWork;
@@ -380,11 +380,11 @@ describe("a failed request", () => {
   });
 
   it.each([
-    { answer: refusal("REQUEST_NOT_COMPLETABLE"), failures: 0 },
-    { answer: () => ({ _tag: "ok", value: { ignored: true } }), failures: 0 },
-    { answer: refusal("TOO_LARGE"), failures: 1 },
+    { code: "REQUEST_NOT_COMPLETABLE", answer: refusal("REQUEST_NOT_COMPLETABLE"), failures: 0 },
+    { code: "ignored", answer: () => ({ _tag: "ok", value: { ignored: true } }), failures: 0 },
+    { code: "TOO_LARGE", answer: refusal("TOO_LARGE"), failures: 1 },
   ])(
-    "reports a refused result as a failure only if the cloud still wants an outcome: %#",
+    "reports $failures failures if the cloud answers a result with $code",
     async ({ answer, failures }) => {
       api.answers["desktopQueryRequests.submitResult"] = answer;
       api.answers["desktopQueryRequests.submitFailure"] = answer;
