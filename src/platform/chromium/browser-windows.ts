@@ -59,7 +59,8 @@ export function watchWindows(
     const closeTarget = () => devTools.tell("Target.closeTarget", { targetId });
     const asked = expected.get(url);
     if (!asked) {
-      // macOS gives clicked links to any process of the user's browser, so perhaps to this one.
+      // macOS gives clicked links to any process of the user's browser, so perhaps to this one. The
+      // user expects such a link in their own profile.
       const isFromOutside = targetInfo.openerId === undefined && /^https?:/.test(url);
       if (isFromOutside) openInUsersProfile(executable, url);
       strays.add(targetId);

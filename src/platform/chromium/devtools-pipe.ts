@@ -41,8 +41,8 @@ interface Waiting {
 /** Size limit for messages to the browser, which would exit at one of 100 MiB. */
 const MAX_SENT_BYTES = 96 * 2 ** 20;
 /**
- * Size limit for messages from the browser. It is below the longest string that Node.js allows, and
- * above the longest message of a page with each character escaped.
+ * Size limit for messages from the browser. It is below the longest string that Node.js allows. The
+ * longest message that a page can send fits, even if JSON escapes each of its characters.
  */
 const MAX_RECEIVED_BYTES = 400 * 2 ** 20;
 

@@ -73,7 +73,7 @@ async function place(devTools: DevToolsSession, targetId: string, wanted: Bounds
   const isToFill = screen !== undefined && isDisplayAvailable() && isTooLarge(wanted, screenInfos);
   const { x, y, ...size } = moveOntoScreen(wanted, screenInfos);
   const bounds = {
-    // The window's size if the user ends the maximised state.
+    // A window that fills the screen gets this size when the user ends the maximised state.
     ...(isToFill ? sizeWithin(screen, size) : size),
     ...(x !== undefined && { left: x }),
     ...(y !== undefined && { top: y }),

@@ -90,7 +90,7 @@ export function drawMenu(
     let marked = -1;
     const onKey = (event: KeyboardEvent) => {
       if (!event.isTrusted) return;
-      // The page has hidden the panel with the menu.
+      // The page has hidden the panel that contains the menu, so the key is not for the menu.
       if (!host.checkVisibility()) return close(null);
       keepFromPage(event); // Escape could close the page's dialog, and Enter send a message
       const { key } = event;

@@ -28,8 +28,8 @@ import { execute, type SnowflakeRow } from "./sdk.ts";
 import { readAsSent, snowflakeTypeOids } from "./values.ts";
 
 /**
- * The size of the files in which Snowflake sends a large result, before compression. This is the
- * smallest that Snowflake allows. The SDK holds several files in memory.
+ * The size of the files in which Snowflake sends a large result, before compression. Snowflake
+ * allows no smaller size. Larger files would take more memory, because the SDK holds several.
  */
 const FILE_MB = 16;
 /**
