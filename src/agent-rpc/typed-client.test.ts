@@ -343,7 +343,7 @@ describe("invalid replies", () => {
   );
 });
 
-describe("traces", () => {
+describe("the trace that a call continues", () => {
   beforeAll(() => {
     context.setGlobalContextManager(new AsyncLocalStorageContextManager().enable());
   });

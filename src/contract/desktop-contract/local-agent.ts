@@ -2,7 +2,7 @@
 import { Schema } from "effect";
 import { HttpUrlString, NonEmptyString, NonNegativeInt, OptionalText } from "./fields.ts";
 
-/** The input is the id itself, not a record. */
+/** Operations on a provider receive the id itself, not a record. */
 export const LocalAgentProviderIdSchema = NonEmptyString;
 
 export const LocalAgentProviderStatus = Schema.Struct({

@@ -47,6 +47,7 @@ const serve = Effect.fnUntraced(function* <I, A, E, R>(
 
   const stopListening = parent.on("message", ({ data: frame }) => {
     if (!Array.isArray(frame)) return; // not an RPC message, but a port for a side bridge
+    // `worker.ts` describes the messages.
     if (frame[0] !== 0) return Deferred.unsafeDone(stopped, Exit.void);
     const work = handler(0, frame[1] as I);
     if (!Effect.isEffect(work)) return;

@@ -76,7 +76,7 @@ describe("importSqlHistoryZip", () => {
   it("stores all entries, even if their names repeat or come from Windows", async () => {
     const names = ["M1hler.sql", "M2hler.sql", "x1.sql", "x2.sql"];
     const sourcePath = zipFiles(names);
-    // Changes the names of the entries, but not in the files' text, where a quote precedes them.
+    // Renames the entries. Each file's text also contains its name, but after a quote, and stays.
     const renamed = readFileSync(sourcePath, "latin1")
       .replaceAll(/(?<!')M1hler/g, "M\x81hler")
       .replaceAll(/(?<!')M2hler/g, "M\x84hler")

@@ -7,6 +7,7 @@ export interface WindowState {
   readonly bounds?: Bounds;
   /** The last page that the next launch can reopen. */
   readonly lastUrl?: string;
+  /** Both flags are set while the next sign-in must not reuse an old session. */
   readonly freshDesktopAuthInProgress?: boolean;
   readonly freshDesktopAuthRequired?: boolean;
   /**

@@ -229,7 +229,7 @@ describe("the context menu", () => {
       `<p id=panel>${FIELD}</p><script>for (const type of ["pointerdown", "click"])
          document.addEventListener(type, ({ target }) => (panel.hidden ||= target !== field), true)</script>`,
     ],
-  ])("works in %s, which stays open", async (_place, html) => {
+  ])("opens in %s, which stays open when the menu closes", async (_place, html) => {
     await show(html);
     for (const leave of [() => press(window, "Escape"), () => click(window, [330, 125])]) {
       await click(window, [300, 110], "right");

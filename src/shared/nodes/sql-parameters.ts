@@ -151,8 +151,9 @@ interface Edit extends Span {
 }
 
 /**
- * Returns the placeholders in the order of the text, grouped by `groupOf`. If a name is no
- * identifier, such as a node id, its placeholders have the form `{{{outputTableName:NAME}}}`.
+ * Finds all placeholders. Those of one parameter form a group, in the order of the text. They are
+ * written `{{NAME}}`, or `{{{outputTableName:NAME}}}` if the name is no identifier, such as a
+ * node's id.
  */
 function placeholdersIn(sql: string, names: readonly string[]): Map<string, Placeholder[]> {
   const tables = names.filter((name) => !isSqlIdentifierName(name));
@@ -182,8 +183,9 @@ function groupOf(name: string): string {
 
 /**
  * Replaces every IN condition on an empty list by TRUE, because an empty selection filters nothing.
- * Returns null if the value is no empty list, or if the SQL also uses the list outside IN: the
- * caller then renders the list, which fails with a message that says why.
+ * Returns null if the caller must render the value instead: if it is no empty list, if the
+ * parameter's name is no identifier, or if the SQL also uses the list outside IN. Rendering an
+ * empty list fails with a message that says why.
  */
 function conditionsOfEmptyList(
   sql: string,

@@ -1,4 +1,7 @@
-/** Decides which dates a predefined report covers today, in the property's time zone. */
+/**
+ * Checks that a predefined report can run for the organisation's property, and decides which dates
+ * it covers today, in the property's time zone.
+ */
 import { Data, Effect } from "effect";
 import type { FirstPartyContext } from "../frame/connector.ts";
 import { connectionSettings } from "../frame/credentials.ts";

@@ -30,8 +30,8 @@ export type RegistryChange = SwapStep["kind"];
 
 /**
  * The caller must hold the plugin's lifecycle lock. `prepare` writes the new files into the folder
- * that it is given, at the same relative paths as in a workspace. `prepare` can use the current
- * index, which is in `workspace`.
+ * that it is given, at the same relative paths as in a workspace. When `prepare` runs,
+ * `workspace.metadata` is the current index of the installed plugins.
  */
 export function changeInstalledPlugin<E, R>(
   workspace: OpenWorkspace,
