@@ -51,11 +51,11 @@ const validateDraft = Effect.fn("desktop.dcp.validateDraft")(function* (request:
   const { pluginId, workspaceRoot } = yield* authorizeDraft(request);
   const workspace = yield* DcpPluginWorkspace.create({ root: workspaceRoot, type: "user" });
   const folder = ["drafts", pluginId];
-  // Fails if the folder is a symlink.
-  const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder);
   // Not `workspace.readPluginManifest`: if the draft has no `plugin.json`, that method can read the
   // installed plugin's manifest instead.
   const manifest = yield* readPluginManifest(workspaceRoot, folder);
+  // Fails if the folder is a symlink.
+  const pluginPath = yield* canonicalPluginRoot(workspaceRoot, ...folder);
   if (manifest.pluginId !== pluginId) {
     return yield* new DcpDraftIdentityMismatchError({
       message: "Draft manifest identity does not match the requested plugin",

@@ -30,7 +30,7 @@ import {
 } from "./plugin-files.ts";
 import {
   draftPath,
-  findPluginFolder,
+  resolvePluginPath,
   hasPluginMetadata,
   readPluginManifest,
   readPluginMetadata,
@@ -141,7 +141,7 @@ export const updatePluginMetadata = Effect.fnUntraced(function* (
 ) {
   const { root } = workspace;
   const update = Effect.gen(function* () {
-    const previous = yield* readPluginMetadata(root, yield* findPluginFolder(root, pluginId));
+    const previous = yield* readPluginMetadata(root, yield* resolvePluginPath(root, pluginId));
     const now = yield* nowIso;
     const metadata = { ...previous, ...changes, updatedAt: now };
     yield* writePluginMetadata(root, pluginId, metadata);

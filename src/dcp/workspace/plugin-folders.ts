@@ -23,7 +23,7 @@ export function registryPath(root: string, pluginId: string): string {
  * Returns the path components from the root to the draft, or to the installed plugin if only that
  * has a `plugin.json`. Fails if the folder is a symlink.
  */
-export function findPluginFolder(root: string, pluginId: string) {
+export function resolvePluginPath(root: string, pluginId: string) {
   const isInstalledOnly =
     !hasPluginMetadata(draftPath(root, pluginId)) &&
     hasPluginMetadata(registryPath(root, pluginId));

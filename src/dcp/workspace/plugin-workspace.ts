@@ -29,7 +29,7 @@ import {
 } from "./pin-enable-uninstall.ts";
 import {
   draftPath,
-  findPluginFolder,
+  resolvePluginPath,
   readPluginManifest,
   readPluginMetadata,
   readValidationReport,
@@ -83,7 +83,7 @@ export class DcpPluginWorkspace {
     return Effect.map(this.#findFolder(pluginId), (folder) => join(this.root, ...folder));
   }
 
-  readonly #findFolder = this.#onPlugin(({ root }, id) => findPluginFolder(root, id));
+  readonly #findFolder = this.#onPlugin(({ root }, id) => resolvePluginPath(root, id));
 
   /** Accepts a manifest that was not decoded yet, such as the content of a draft's file. */
   readonly createDraftPlugin = this.#onPlugin(createDraftPlugin);
