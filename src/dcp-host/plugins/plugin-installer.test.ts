@@ -65,6 +65,11 @@ it("neither builds nor validates a draft that is a symlink to an installed plugi
   expect(readdirSync(target)).toEqual(["manifest.json", "src", "tests"]);
 });
 
+it("tells that the manifest cannot be read if the draft to validate is gone", async () => {
+  const missing = { pluginId, pluginPath: join(host.root, "drafts/tickets") };
+  await expect(validateDcpPlugin(missing)).rejects.toThrow("Failed to read manifest");
+});
+
 it("installs a draft from the second workspace, and logs the class of each error", async () => {
   const pluginPath = join(host.secondRoot, "drafts/tickets");
   writeTree(pluginPath, files);
