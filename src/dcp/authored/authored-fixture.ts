@@ -80,7 +80,7 @@ export interface AuthoredFixtureResult {
   readonly incrementalCursor?: unknown;
 }
 
-/** Throws if the specification or the fixture is invalid. Other errors become failed checks. */
+/** Throws if the source spec or the fixture is invalid. Other errors become failed checks. */
 export async function runAuthoredSourceFixture(options: {
   readonly source: unknown;
   readonly fixture: unknown;

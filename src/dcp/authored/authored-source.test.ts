@@ -145,7 +145,7 @@ describe("the requests of an authored source", () => {
     },
   });
 
-  it("merges the query parameters of the specification into the URL, and keeps the types of values in the body", async () => {
+  it("merges the query parameters of the source spec into the URL, and keeps the types of values in the body", async () => {
     answerPages(() => ({}));
     const body = { shop: "{{input.shop}}", size: "{{input.size}}" };
     const fields = [

@@ -1,5 +1,5 @@
 /**
- * Turns the specification of an authored source into a connector with that one source. An authored
+ * Turns the spec of an authored source into a connector with that one source. An authored
  * source is described in JSON, not written as code.
  */
 import { canonicalJson } from "../contract/canonical-json.ts";
