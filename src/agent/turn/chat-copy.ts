@@ -188,8 +188,8 @@ export class ChatCopy {
     if (this.#isSaved) return;
     const context = this.#context;
     const messages = this.#hasUnsavedMessages ? this.#messages : [];
-    // Messages are usually sent with the status, even if the cloud already has that. Only if the
-    // newest message has no answer, its status is not sent again.
+    // The end of an answer is saved in one call, with the status and all messages. If the newest
+    // message has no answer, a status that the cloud already has is not sent again.
     const hasAnswer = this.#newest?.entry.answer !== undefined;
     const end = this.#end?.isSaved && !hasAnswer ? undefined : this.#end;
     this.#hasUnsavedMessages = false;

@@ -30,10 +30,10 @@ import {
 } from "./plugin-files.ts";
 import {
   draftPath,
-  resolvePluginPath,
   hasPluginMetadata,
   readPluginManifest,
   readPluginMetadata,
+  resolvePluginPath,
 } from "./plugin-folders.ts";
 import { REPORT } from "./plugin-layout.ts";
 import { writeWorkspaceJson } from "./workspace-json.ts";

@@ -29,11 +29,11 @@ import {
 } from "./pin-enable-uninstall.ts";
 import {
   draftPath,
-  resolvePluginPath,
   readPluginManifest,
   readPluginMetadata,
   readValidationReport,
   registryPath,
+  resolvePluginPath,
 } from "./plugin-folders.ts";
 import { checkPluginId, sanitizePluginId } from "./plugin-id.ts";
 import { rollbackOrgPlugin } from "./rollback.ts";
