@@ -36,9 +36,14 @@ export function buildOpencodeConfig(
  */
 export async function instructionFiles(workDir: string, repository?: string): Promise<string[]> {
   const organisation = instructionsPathOf(await realpath(workDir));
-  if (repository === undefined) return [organisation];
+  return repository === undefined
+    ? [organisation]
+    : [organisation, repositoryInstructions(repository)];
+}
+
+export function repositoryInstructions(repository: string): string {
   const [agents, claude] = [instructionsPathOf(repository), join(repository, "CLAUDE.md")];
-  return [organisation, !existsSync(agents) && existsSync(claude) ? claude : agents];
+  return !existsSync(agents) && existsSync(claude) ? claude : agents;
 }
 
 /**
@@ -46,15 +51,17 @@ export async function instructionFiles(workDir: string, repository?: string): Pr
  * for skills itself: outside a repository, it would also use those that the user keeps at home for
  * other agents.
  */
-export function skillFolders(workDir: string, folder?: string): string[] {
-  const places = folder === undefined ? [] : foldersUpFrom(folder);
+export const skillFolders = (workDir: string, folder?: string): string[] => [
+  skillsTargetOf(workDir),
+  ...(folder === undefined ? [] : repositorySkillFolders(folder)),
+];
+
+export function repositorySkillFolders(folder: string): string[] {
+  const places = foldersUpFrom(folder);
   const top = places.findIndex((place) => existsSync(join(place, ".git")));
-  return [
-    skillsTargetOf(workDir),
-    ...places
-      .slice(0, Math.max(top, 0) + 1)
-      .flatMap((place) => [".claude", ".agents"].map((kind) => join(place, kind, "skills"))),
-  ];
+  return places
+    .slice(0, Math.max(top, 0) + 1)
+    .flatMap((place) => [".claude", ".agents"].map((kind) => join(place, kind, "skills")));
 }
 
 export function gatewayEnv(config?: LlmGatewayConfig): Readonly<Record<string, string>> {

@@ -27,14 +27,16 @@ class UneditableText extends String {
 
 /** Must be called before the bridge loads. */
 export function guardBridgeReads(workspace: GuardedWorkspace): void {
-  const { existsSync, readFileSync } = fs;
+  const { existsSync, readFileSync, statSync } = fs;
   const judge = (path: string) => judgeFileAccess(workspace, path, "read");
   const nearestInstructions = join(process.cwd(), INSTRUCTIONS);
   const productInstructions = join(workspace.workDirs.own ?? process.cwd(), INSTRUCTIONS);
 
   function readInstructions(path: string): string {
     // In a folder that agents cannot write to, a symlink was made by the user, so it is followed.
-    if (!judge(dirname(path)).allowed) return readFileSync(path, "utf8");
+    // But it can lead to `/dev/zero`, which never ends, so only a regular file is read.
+    if (!judge(dirname(path)).allowed)
+      return statSync(path).isFile() ? readFileSync(path, "utf8") : "";
     const access = judge(path);
     if (!access.allowed) throw new Error(access.reason);
     return readLinkFree(access.realPath);
