@@ -4,7 +4,6 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { startAgentRpcService } from "../../agent-rpc/testing/agent-rpc-service.ts";
 import { isProcessAlive } from "../../base/process-alive.ts";
 import { readFileIfPresent } from "../../base/read-file-if-present.ts";
-import { agentApplication } from "../application.ts";
 import {
   setUpTestAgentApplication,
   testContext,
@@ -35,12 +34,9 @@ async function setUp() {
   const { serverUrl, close } = await startAgentRpcService(answers);
   onTestFinished(close);
   const lost = new Set<string>();
-  const { root } = setUpTestAgentApplication({
-    localCsv: {
-      ...agentApplication().localCsv,
-      resolveLocalCsvForDataset: async ({ datasetId }) => (lost.has(datasetId) ? undefined : FILE),
-    },
-  });
+  const { root, localCsv } = setUpTestAgentApplication();
+  localCsv.resolveLocalCsvForDataset = async ({ datasetId }) =>
+    lost.has(datasetId) ? undefined : FILE;
   // The agent server uses this port for every cloud on this computer.
   vi.stubEnv("VITE_PORT", new URL(serverUrl).port);
   const quit = new AbortController();

@@ -20,6 +20,7 @@ import { errorMessage } from "../../base/error-cause.ts";
 import { runPromise } from "../../base/run-promise.ts";
 import { loopbackServer } from "../../base/testing/loopback-server.ts";
 import { temporaryFolder } from "../../base/testing/temporary-folder.ts";
+import { setUpTestAgentApplication } from "../runtimes/testing/test-agent-application.ts";
 import { agentDatabasePath } from "../work-dir/database-file.ts";
 import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
@@ -33,10 +34,10 @@ import { runDuckDbQuery } from "./queries.ts";
 import { cloudWithDatasets, type DatasetFacts, datasetItem } from "./testing/dataset-cloud.ts";
 
 async function setUp() {
+  setUpTestAgentApplication({ userData: temporaryFolder() });
   const cloud = await cloudWithDatasets();
   const { serverUrl, close } = await startAgentRpcService(cloud.answers);
   onTestFinished(close);
-  onTestFinished(() => void vi.unstubAllEnvs());
   // DuckDB could take these names for a partition, a pattern or the end of a text.
   const workDir = join(temporaryFolder(), "env=prod", "[a] folder's name");
   mkdirSync(workDir, { recursive: true });

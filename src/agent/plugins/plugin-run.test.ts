@@ -1,5 +1,4 @@
 import { expect, it, vi } from "vitest";
-import { agentApplication } from "../application.ts";
 import type { PluginAnswer, PluginHost, PluginSource } from "../plugin-host.ts";
 import {
   captureLog,
@@ -26,14 +25,9 @@ function setUp(
         ? undefined
         : { version: "1.2.0", missingSecrets: pluginId === "needy" ? ["The key"] : [], run },
   };
-  setUpTestAgentApplication({
-    loadPluginHost: async () => host,
-    localCsv: {
-      ...agentApplication().localCsv,
-      resolveLocalCsvSourceRef: async ({ localSourceRef }) =>
-        localSourceRef === "$&ref" ? STORED : undefined,
-    },
-  });
+  const { localCsv } = setUpTestAgentApplication({ loadPluginHost: async () => host });
+  localCsv.resolveLocalCsvSourceRef = async ({ localSourceRef }) =>
+    localSourceRef === "$&ref" ? STORED : undefined;
   vi.stubEnv("HALVEX_DCP_PLUGIN_WORKSPACE", "/workspace");
 }
 
