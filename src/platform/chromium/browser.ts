@@ -139,7 +139,7 @@ function startRun(settings: RunSettings): BrowserRun {
     return window.promise;
   };
   const startPage = emptyPage("first", options.name, options.backgroundColor);
-  let startWindow: Promise<NewWindow> | undefined = expectWindow(startPage);
+  let startWindow: Promise<NewWindow> | undefined;
   const start = async () => {
     await settings.previous;
     const running = await startBrowser({
@@ -150,6 +150,8 @@ function startRun(settings: RunSettings): BrowserRun {
       isEnding: () => isEnding,
       onProcess: (tried) => {
         browser = tried;
+        open.clear(); // an earlier attempt may have opened its window before it was given up
+        startWindow = expectWindow(startPage);
         watchWindows(tried.devTools, tried.executable, windows);
       },
     });
@@ -188,9 +190,9 @@ function startRun(settings: RunSettings): BrowserRun {
     strays,
     end,
     openWindow: async (bounds) => {
+      await started;
       const opening = startWindow ?? openAnother(bounds);
       startWindow = undefined;
-      await started;
       const { place, ...window } = await opening;
       const placed = Promise.race([place(bounds).catch(() => {}), window.closed]);
       return { ...window, placed };

@@ -9,6 +9,12 @@ import { delimiter, join } from "node:path";
 
 /** Environment variable with the path of the browser to use in place of the first one found. */
 const BROWSER_VARIABLE = "KELTO_BROWSER";
+/**
+ * The oldest version in which the window was seen to work. Version 143 does not know the permission
+ * `loopback-network`, and reports two bridge worlds for one document. Version 120 also lacks
+ * DevTools events and JavaScript functions.
+ */
+const OLDEST_VERSION = 147;
 
 const COMMANDS = [
   "chromium",
@@ -66,12 +72,13 @@ const leadsToSnap = (path) =>
   (path.endsWith("/chromium-browser") && existsSync("/snap/bin/chromium"));
 
 /**
- * Returns false for a snap, and for a program that only names the package to install.
+ * Returns false for a snap, for a browser that is too old, and for a program that only names the
+ * package to install.
  * @param {string} program
  */
 export function isBrowser(program) {
   const version = versionOf(program);
-  return /\d+\.\d+/.test(version) && !isSnap(version);
+  return /\d+\.\d+/.test(version) && !isSnap(version) && !isTooOld(version);
 }
 
 /**
@@ -80,6 +87,10 @@ export function isBrowser(program) {
  * @param {Record<string, string | undefined>} env
  */
 export function noBrowserMessage(howToInstall, env = process.env) {
+  const old = possibleBrowsers(env).find((program) => isTooOld(versionOf(program)));
+  if (old !== undefined) {
+    return `${old} is too old to show the window, which needs version ${OLDEST_VERSION} or newer. Update it, or use another browser, such as Google Chrome from https://www.google.com/chrome.`;
+  }
   const chosen = env[BROWSER_VARIABLE];
   if (chosen) {
     return `${BROWSER_VARIABLE} names ${chosen}, which cannot show the window. Correct or remove the variable.`;
@@ -95,6 +106,14 @@ export function noBrowserMessage(howToInstall, env = process.env) {
  * @param {string} version
  */
 const isSnap = (version) => /\bsnap\b/.test(version);
+
+/**
+ * Other browsers based on Chromium, such as Vivaldi, have version numbers of their own.
+ * @param {string} version Such as "Chromium 120.0.1", or "Chrome/120.0.1" from DevTools
+ */
+export const isTooOld = (version) =>
+  !isSnap(version) &&
+  Number(/(?:Chromium|Chrome|Edge|Brave Browser)[ /](\d+)\./.exec(version)?.[1]) < OLDEST_VERSION;
 
 /** @param {string} program */
 function versionOf(program) {

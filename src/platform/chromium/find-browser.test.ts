@@ -15,7 +15,7 @@ describe("findBrowser", () => {
   const folder = mkdtempSync(join(tmpdir(), "kelto-browsers-"));
   program(folder, "chromium", "echo 'please install the snap'; exit 1");
   const chrome = program(folder, "google-chrome", "echo 'Google Chrome 156.0.1'");
-  const own = program(folder, "my-browser", "echo 'Chromium 150.0'");
+  const own = program(folder, "my-browser", "echo 'Vivaldi 8.1.4'");
 
   it("skips a program that only names the package to install", () => {
     expect(findBrowser({ PATH: folder })).toBe(chrome);
@@ -31,6 +31,16 @@ describe("findBrowser", () => {
       /is a snap .* Type: install$/,
     );
     expect(noBrowserMessage(undefined, { PATH: "" })).toMatch(/found none of them\. Install/);
+  });
+
+  it("skips a browser that is too old, and says so if there is no other one", () => {
+    const aged = mkdtempSync(join(tmpdir(), "kelto-aged-"));
+    const old = program(aged, "chromium", "echo 'Chromium 146.0.7680.80 built on Debian 11.8'");
+    expect(findBrowser({ PATH: `${aged}:${folder}` })).toBe(chrome);
+    for (const env of [{ PATH: aged }, { PATH: folder, KELTO_BROWSER: old }]) {
+      expect(findBrowser(env)).toBeUndefined();
+      expect(noBrowserMessage("Type: install", env)).toMatch(/chromium is too old .* version 147/);
+    }
   });
 
   it("uses the browser that the user names, and no other if that does not work", () => {
