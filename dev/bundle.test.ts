@@ -26,3 +26,9 @@ it("a bundled module finds the texts for agents", async () => {
   expect(stdout).toContain(cliAgentSystemPrompt);
   expect(stdout).toContain(buildDynamicAgentInstructions({ now: new Date(0) }));
 });
+
+it("the sync client waits in a way that takes no more memory at each ping", async () => {
+  const entries = { sync: "src/warehouse/cloud-work/connection/sync-connection.ts" };
+  const sources = await bundleForNode({ entries, folder: temporaryFolder() });
+  expect(sources).toContain("src/base/promise-race.ts");
+});
