@@ -13,7 +13,7 @@ import {
   type RunWindows,
 } from "./browser-windows.ts";
 import type { DevToolsSession } from "./devtools-pipe.ts";
-import { environmentForProfile } from "./profile.ts";
+import { environmentForProfile, restoreBrowserLink } from "./profile.ts";
 import { startBrowser, type BrowserProcess, type SetUp } from "./start-browser.ts";
 import { emptyPage } from "./window-class.ts";
 import { isDisplayAvailable, firstSizeFlags } from "./window-place.ts";
@@ -170,6 +170,7 @@ function startRun(settings: RunSettings): BrowserRun {
     const window = expectWindow(url);
     if (hasDisplay) {
       // A second process with the same profile only asks the running browser for a window.
+      restoreBrowserLink(options.profile);
       const child = spawn(executable, [...flags, `--app=${url}`], { env, stdio: "ignore" });
       windowRequests.add(child);
       const done = () => windowRequests.delete(child);
