@@ -105,6 +105,14 @@ describe("Snowflake, through its own SDK", () => {
     });
   });
 
+  it("fails if a proxy sends an error page in place of a file of the result", async () => {
+    const { snowflake, vendors, request } = await setUp();
+    snowflake.answers.set("large", { columns: { A: "text" }, rows: [["a"]], copies: 2 });
+    vendors.disturb("/result-files/", (response) => response.end("<html>Blocked</html>"));
+    const failure = await failureOf(host.executeSnowflakeQuery(request(params("large"))));
+    expect(failure.message).toContain("A file of the result has no rows");
+  });
+
   it("opens the browser once for several queries, and not again after a restart", async () => {
     const { vendors, snowflake, browser, restart, log, desktop } = await setUp();
     await Promise.all([
