@@ -43,6 +43,8 @@ it.each([
     const { context, commands, isRunning, workDirs } = await startWorld();
     const program = `
     import { runtimeChat, startRuntimes } from "./dev/testing/runtime-chat.ts";
+    import { setUpAgentApplication } from "./src/agent/application.ts";
+    setUpAgentApplication({});
     process.on("SIGINT", () => process.exit(130));
     const say = runtimeChat(startRuntimes(), ${JSON.stringify(context)});
     console.error(await say(${JSON.stringify(bash("sleep 604"))}));`;
