@@ -38,7 +38,8 @@ export function agentRpcCaller(
       { ...credentials, cliToken: newestToken(envFile) ?? credentials.cliToken },
       operation,
       { agentId: credentials.agentId, ...fields },
-      AbortSignal.any([AbortSignal.timeout(RPC_LIMIT_MS), ...(signal ? [signal] : [])]),
+      RPC_LIMIT_MS,
+      signal,
     );
     if (!response.ok) throw new Error(`eRPC ${operation} failed: ${response.status}`);
     const reply = recordsOf(await response.json()).find(({ requestId }) => requestId === id);
