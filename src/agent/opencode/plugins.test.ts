@@ -13,6 +13,7 @@ it("stages no plugin without its libraries", async () => {
     "plugins/lib/halvex-rpc.ts": "",
   });
   expect((await stageOpencodePlugins(temporary, false)).stagedEntries).toEqual([
+    "complete-answer.ts",
     "lib/halvex-rpc.ts",
     "newest-token.ts",
     "shared-account.ts",
