@@ -1,11 +1,13 @@
 /** Tests the bundled application from end to end, with a real browser. */
 import {
+  chmodSync,
   existsSync,
   globSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { createServer } from "node:http";
@@ -253,7 +255,7 @@ describe.runIf(process.platform === "linux")("the application", () => {
     expect(received() + log() + mainLog() + navigationLog()).not.toContain("s3cret");
   });
 
-  it("starts with defaults when all its files are damaged", async () => {
+  it("starts with defaults when all its files are damaged, and keeps other users out", async () => {
     const first = launch();
     await shownPath();
     first.process.kill("SIGINT");
@@ -262,8 +264,10 @@ describe.runIf(process.platform === "linux")("the application", () => {
     await expect.poll(processes).toEqual([]); // or `page.run` could still reach the old page
 
     for (const file of globSync(join(userData(), "*.json"))) writeFileSync(file, '{"bounds":[');
+    chmodSync(userData(), 0o755); // as after a backup was restored without permissions
     launch();
     expect(await shownPath()).toBe("/");
+    expect(statSync(userData()).mode & 0o777).toBe(0o700);
   });
 
   it("starts even when its data folder cannot be written", async () => {
