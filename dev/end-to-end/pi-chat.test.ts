@@ -498,12 +498,14 @@ it("the model is asked only after the tagged datasets of a message are loaded", 
   expect(stale.error).toContain("The tagged managed dataset is refreshing.");
   expect(cloud.asked).toEqual([]);
 
-  const { results } = await newChat().send(
-    script(
-      bash('$HALVEX_DUCKDB_BINARY_PATH $HALVEX_DUCKDB_PATH -c "SELECT count(*) AS n FROM sales"'),
-    ),
-    [datasetItem(data.add({ tableName: "sales" }))],
+  const chat = newChat();
+  const count = script(
+    bash('$HALVEX_DUCKDB_BINARY_PATH $HALVEX_DUCKDB_PATH -c "SELECT count(*) AS n FROM sales"'),
   );
+  const { results } = await chat.send(count, [datasetItem(data.add({ tableName: "sales" }))]);
   expect(results).toEqual(['[{"n":"3"}]\n']);
   expect(heard()).toContain("DuckDB table `sales`, 3 rows");
+
+  data.state.resultUrl = "nowhere"; // the next message needs no download
+  expect((await chat.send(count)).results).toEqual(results);
 });

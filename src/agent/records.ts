@@ -44,6 +44,24 @@ export type GatewayProbeResult =
   | { readonly _tag: "available"; readonly config: LlmGatewayConfig }
   | { readonly _tag: "unavailable"; readonly reason?: string; readonly isRateLimited?: true };
 
+/** The table of a managed dataset, as it was right after it had been loaded. */
+export interface LoadedTable {
+  /** Says which data the cloud had saved for the dataset. */
+  readonly snapshot: string;
+  readonly rowCount: number;
+  readonly columns: readonly { readonly name: string; readonly type: string }[];
+  readonly content: TableContent;
+  /** The version of the database in which the table is known to be unchanged. */
+  seenIn: string | null;
+}
+
+/** Tells whether a table has changed. */
+export interface TableContent {
+  readonly size: bigint;
+  /** Differs if a column, a value or the order of the rows differs. */
+  readonly hash: string;
+}
+
 /** A local CSV file that is a table in the agent's database. */
 export interface PreloadedCsvDataset {
   readonly datasetId: string;

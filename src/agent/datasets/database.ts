@@ -84,6 +84,18 @@ export async function assertPlainDatabaseFiles(path: string): Promise<void> {
 }
 
 /**
+ * Returns a text that every change of the database file changes. A command can set a file's other
+ * times, but not `ctime`. Returns nothing if the file is missing, or if there are others beside it:
+ * a command that was killed leaves its changes in a write-ahead log.
+ */
+export async function databaseVersion(path: string): Promise<string | undefined> {
+  const names = await readdir(dirname(path)).catch(() => []);
+  if (names.filter((name) => name.startsWith(basename(path))).length !== 1) return undefined;
+  const file = await lstat(path, { bigint: true }).catch(() => undefined);
+  return file && [file.dev, file.ino, file.size, file.ctimeNs].join();
+}
+
+/**
  * Checks which file DuckDB has really opened. A command of another chat in the folder can create a
  * symlink right after the first check. Only Linux lists the open files.
  */

@@ -129,6 +129,7 @@ async function createSharedRuntime(request: CreationRequest, workDir: string): P
     triggerContextEnv,
     turnCount: 0,
     fetchedFiles: new Map(),
+    loadedTables: new Map(),
     preloadedCsvDatasets: new Map(),
     unmaterializedCsvDatasets: new Map(),
     byokFallbackPolicy: "standard",

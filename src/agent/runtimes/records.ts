@@ -7,6 +7,7 @@ import type {
   ConnectionInfo,
   GatewayProbeResult,
   LlmGatewayConfig,
+  LoadedTable,
   LocalAgentContext,
   PreloadedCsvDataset,
   RunPromise,
@@ -65,6 +66,8 @@ export interface SharedRuntime extends HarnessSessionHolder {
   turnCount: number;
   /** The files from the chat's messages that are in the work directory, by file id. */
   readonly fetchedFiles: Map<string, DownloadedContextFile>;
+  /** The tables of managed datasets that earlier turns have loaded, by name. */
+  readonly loadedTables: Map<string, LoadedTable>;
   /** The keys of this map and of the next one are dataset ids. */
   readonly preloadedCsvDatasets: Map<string, PreloadedCsvDataset>;
   readonly unmaterializedCsvDatasets: Map<string, UnmaterializedCsvDataset>;

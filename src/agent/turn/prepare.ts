@@ -98,6 +98,7 @@ async function loadManagedDatasets(turn: PlacedTurn, runtimes: TurnRuntimes) {
     flowId: context.flowId,
     workDirContext: new WorkDirContext(cwd),
     localCsvDatasets: runtime.preloadedCsvDatasets.values(),
+    loadedTables: runtime.loadedTables,
     sourceRunner: "server",
     stopped,
   });

@@ -124,7 +124,13 @@ export async function cloudWithDatasets() {
     });
     return datasetId;
   }
-  return { answers, state, add, folder };
+
+  /** Saves new data for a dataset. */
+  function refresh(id: string): void {
+    const { managedDataset } = datasets.find(({ datasetId }) => datasetId === id)!;
+    Object.assign(managedDataset!.materialization!, { nodeRunId: randomUUID() });
+  }
+  return { answers, state, add, refresh, folder };
 }
 
 export const datasetItem = (id: string, metadata: object = {}) => ({

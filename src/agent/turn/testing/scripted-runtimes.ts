@@ -76,6 +76,7 @@ export function scriptRuntimes() {
     await script.beforeCreation();
     return {
       fetchedFiles: new Map(),
+      loadedTables: new Map(),
       preloadedCsvDatasets: new Map(),
       unmaterializedCsvDatasets: new Map(),
       gatewayConfig: { authToken: "", openaiBaseUrl: "", tier: "shared" },
