@@ -129,6 +129,7 @@ describe("the next message of a chat with a dataset", () => {
     ["CREATE OR REPLACE TABLE sales AS FROM sales ORDER BY id DESC"],
     ["ALTER TABLE sales RENAME id TO number"],
     ["ALTER TABLE sales ALTER id TYPE TIMESTAMP USING make_timestamp(id)"],
+    ["DROP TABLE sales; CREATE VIEW sales AS FROM range(3)"],
   ])("loads it again after the agent's %s", async (change) => {
     const { query, first, load } = await loadedAndSeenAgain();
     await query(change);
