@@ -52,7 +52,7 @@ export interface LoadedTable {
   readonly columns: readonly { readonly name: string; readonly type: string }[];
   readonly content: TableContent;
   /** The version of the database in which the table is known to be unchanged. */
-  seenIn: string | null;
+  seenIn: string;
 }
 
 /** Tells whether a table has changed. */
