@@ -50,16 +50,10 @@ export interface LoadedTable {
   readonly snapshot: string;
   readonly rowCount: number;
   readonly columns: readonly { readonly name: string; readonly type: string }[];
-  readonly content: TableContent;
+  /** Tells whether the columns or rows have changed. */
+  readonly hash: string;
   /** The version of the database in which the table is known to be unchanged. */
   seenIn: string;
-}
-
-/** Tells whether a table has changed. */
-export interface TableContent {
-  readonly size: bigint;
-  /** Differs if a column, a value or the order of the rows differs. */
-  readonly hash: string;
 }
 
 /** A local CSV file that is a table in the agent's database. */
