@@ -218,6 +218,20 @@ it("lets the page handle keys and the context menu before the frame guard does",
   await expect.poll(() => heard).toEqual(["CommandOrControl+F"]);
 });
 
+it("adds no listeners at a click or key press that does not concern the frame guard", async () => {
+  await show("<input>");
+  const devTools = await window.page.devTools;
+  await devTools.send("Performance.enable");
+  const countListeners = async () => {
+    const { metrics } = await devTools.send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "JSEventListeners")?.value ?? NaN;
+  };
+  const before = await countListeners();
+  await click(window, [20, 10]);
+  await press(window, "Enter");
+  expect(await countListeners()).toBeLessThanOrEqual(before);
+});
+
 describe("the context menu", () => {
   const FIELD = `<input id=field value=text style="position: fixed; left: 200px; top: 100px">`;
   const isOpen = () => value(`document.querySelector("[popover=manual]") !== null`);

@@ -5,7 +5,12 @@
  */
 export type LastListener = <Type extends keyof WindowEventMap>(
   type: Type,
-  act: (event: WindowEventMap[Type]) => void,
+  /**
+   * Called before the page's listeners. Returns what to do after the last one, or undefined.
+   * Waiting for the last one adds listeners to all parents of the clicked element, which can take
+   * longer than all that the page does.
+   */
+  prepare: (event: WindowEventMap[Type]) => (() => void) | undefined,
   signal: AbortSignal,
 ) => void;
 
@@ -13,14 +18,15 @@ export type LastListener = <Type extends keyof WindowEventMap>(
  * `stopped` is the name of the event with which `page-world-watch.ts` reports `stopPropagation`.
  */
 export function makeLastListener(stopped: string): LastListener {
-  return (type, act, signal) => {
+  return (type, prepare, signal) => {
     const follow = (event: WindowEventMap[typeof type]) => {
-      if (!event.isTrusted) return;
+      const act = event.isTrusted ? prepare(event) : undefined;
+      if (!act) return;
       const over = new AbortController();
       const end = () => {
         if (over.signal.aborted) return;
         over.abort();
-        act(event);
+        act();
       };
       const path = event.composedPath();
       for (const capture of [true, false]) {
