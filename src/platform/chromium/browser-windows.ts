@@ -52,7 +52,7 @@ export function watchWindows(
     const { targetId, type, url } = targetInfo;
     if (type !== "page") return; // a hidden page has no window
     const page = devTools.attached(sessionId);
-    bypassServiceWorkers(page);
+    void bypassServiceWorkers(page);
     // Let the page run, even in an unwanted window. Otherwise the page that opened it would freeze.
     page.tell("Runtime.runIfWaitingForDebugger");
     if (url.startsWith("devtools://")) return;
@@ -73,6 +73,7 @@ export function watchWindows(
       void browserEnded.then(resolve);
     });
     open.set(targetId, closed);
+    forgetRequests(devTools, page, targetId);
     const onCrash: BrowserWindow["onCrash"] = (listener) => {
       devTools.on("Target.targetCrashed", (crash) => {
         if (crash.targetId === targetId) listener(crash.status, crash.errorCode);
@@ -97,13 +98,44 @@ export function watchWindows(
   });
 }
 
-/** A service worker could answer a page's requests without any of our checks. */
-export function bypassServiceWorkers(page: DevToolsSession): void {
+/**
+ * A service worker could answer a page's requests without any of our checks. Resolves when that is
+ * prevented, or the page is gone.
+ */
+export async function bypassServiceWorkers(page: DevToolsSession): Promise<void> {
   // The bypass needs the Network domain, which by default keeps all responses in memory and sends
   // us a copy of each upload.
   const nothingKept = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
   page.tell("Network.enable", nothingKept);
-  page.tell("Network.setBypassServiceWorker", { bypass: true });
+  await page.send("Network.setBypassServiceWorker", { bypass: true }).catch(() => {});
+}
+
+const MAX_REMEMBERED_REQUESTS = 1_000;
+
+/**
+ * The Network domain remembers each request in the page's process, at about 3 KB, until another
+ * document loads. Only disabling the domain frees that memory, so this disables and enables it
+ * again. Meanwhile a second session bypasses the service workers.
+ */
+function forgetRequests(browser: DevToolsSession, page: DevToolsSession, targetId: string): void {
+  const forget = async () => {
+    // The second session belongs to another session for the browser as a whole. Otherwise
+    // `watchWindows` would take the page for a new window.
+    const { sessionId: owner } = await browser.send("Target.attachToBrowserTarget");
+    try {
+      const target = { targetId, flatten: true };
+      const { sessionId } = await browser.attached(owner).send("Target.attachToTarget", target);
+      await bypassServiceWorkers(browser.attached(sessionId));
+      page.tell("Network.disable");
+      await bypassServiceWorkers(page);
+    } finally {
+      browser.tell("Target.detachFromTarget", { sessionId: owner });
+    }
+  };
+  let requests = 0;
+  page.on("Network.requestWillBeSent", () => {
+    if (++requests % MAX_REMEMBERED_REQUESTS === 0) forget().catch(() => {}); // the page is gone
+  });
 }
 
 /**

@@ -71,7 +71,7 @@ export async function guardFrames(
       const target = frames.attached(sessionId);
       const resume = () => target.tell("Runtime.runIfWaitingForDebugger");
       if (targetInfo.type !== "iframe") return resume();
-      bypassServiceWorkers(target);
+      void bypassServiceWorkers(target);
       guard(target).then(resume, resume); // `guard` fails if the frame is gone
     });
   };

@@ -100,17 +100,32 @@ describe("a page that wants to load another address", () => {
     expect(asked).toEqual([`${test.site}/target`]);
   });
 
-  it("gets its documents from the server, never from a service worker", async () => {
+  it("gets everything from the server, never from a service worker", async () => {
     test.answer("/worker.js", (_request, response) => {
-      response.end(`onfetch = (event) => event.respondWith(new Response("from the worker"))`);
+      response.end(`onactivate = (event) => event.waitUntil(clients.claim());
+        onfetch = (event) => event.respondWith(new Response("from the worker"))`);
+    });
+    test.answer("/served", "from the server");
+    const devTools = await window.page.devTools;
+    const firstRequest = new Promise<string>((resolve) => {
+      devTools.on("Network.requestWillBeSent", ({ requestId }) => resolve(requestId));
     });
     await runInPage(
       window,
-      `await navigator.serviceWorker.register("/worker.js"); await navigator.serviceWorker.ready`,
+      `const { serviceWorker } = navigator;
+       const controlled = new Promise((done) => (serviceWorker.oncontrollerchange = done));
+       await serviceWorker.register("/worker.js");
+       await controlled;
+       for (let i = 0; i < 1_000; i++) await fetch("data:,")`,
     );
-    test.answer("/served", "from the server");
+    // The browser must have forgotten the requests, and still not ask the worker.
+    const requestId = await firstRequest;
+    const find = () => devTools.send("Network.getResponseBody", { requestId }).catch(String);
+    await expect.poll(find).toContain("No resource with given identifier");
+    const fetched = await runInPage(window, `return (await fetch("/served")).text()`);
     await window.page.load(`${test.site}/served`);
-    expect(await runInPage(window, "return document.body.textContent")).toBe("from the server");
+    const loaded = await runInPage(window, "return document.body.textContent");
+    expect([fetched, loaded]).toEqual(["from the server", "from the server"]);
   });
 
   it("can be stopped at a redirect, even if the application itself loads the address", async () => {

@@ -53,7 +53,7 @@ async function openHiddenPage(all: DevToolsSession, pageUrl: string): Promise<De
     const responseHeaders = [{ name: "Content-Type", value: "text/plain" }];
     page.tell("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders, body: "" });
   });
-  bypassServiceWorkers(page);
+  void bypassServiceWorkers(page);
   await page.send("Fetch.enable", {});
   const origin = /^https?:/.test(pageUrl) ? new URL(pageUrl).origin : "http://localhost";
   await page.send("Page.navigate", { url: `${origin}/#notifications` });
