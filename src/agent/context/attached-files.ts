@@ -51,6 +51,7 @@ export async function downloadContextFiles(
   workDir: string,
   context: LocalAgentContext,
   fetched = new Map<string, DownloadedContextFile>(),
+  stopped?: AbortSignal,
 ): Promise<Map<string, DownloadedContextFile>> {
   const downloads = new Map<string, DownloadedContextFile>();
   const wanted = [...new Map(items.map((item) => [fileIdOf(item), item])).values()];
@@ -66,7 +67,7 @@ export async function downloadContextFiles(
     if (item.metadata?.localHandle) return findLocalFile(item, item.metadata.localHandle);
     const known = fetched.get(fileIdOf(item));
     if (known && existsSync(known.localPath)) return known;
-    const file = await download(item, workDir, context);
+    const file = await download(item, workDir, context, stopped);
     fetched.set(file.fileId, file);
     return file;
   };
@@ -150,6 +151,7 @@ async function download(
   item: FileItem,
   workDir: string,
   context: LocalAgentContext,
+  stopped?: AbortSignal,
 ): Promise<DownloadedContextFile> {
   const fileId = fileIdOf(item);
   const answer = await callLocalAgentRpc(
@@ -161,7 +163,7 @@ async function download(
   const { downloadUrl, fileName, fileSize = 0 } = decodeAddress(answer);
   const localPath = await placeFile(workDir, fileName, (path) => {
     console.info("[LocalAgentServer] Downloading file:", { fileId, fileSize, path });
-    return downloadFile("File", downloadUrl, path);
+    return downloadFile("File", downloadUrl, path, stopped);
   });
   const file = { fileId, fileName, fileSize, localPath };
   console.log(`[LocalAgentServer] Successfully downloaded: ${fileId}`);

@@ -28,6 +28,7 @@ export class QueryResultMaterializationLimitError extends Data.TaggedError(
 export async function withResultFile<Result>(
   location: string,
   read: (path: string) => Promise<Result>,
+  stopped?: AbortSignal,
 ): Promise<Result> {
   if (isLocalCacheUri(location)) {
     const path = resolveAgentLocalCacheUri(location);
@@ -41,7 +42,7 @@ export async function withResultFile<Result>(
   const folder = await createWorkDir();
   try {
     const path = join(folder, "node-result.parquet");
-    await downloadFile("Result", location, path);
+    await downloadFile("Result", location, path, stopped);
     return await read(path);
   } finally {
     void removeWorkDir(folder); // the caller does not have to wait for this

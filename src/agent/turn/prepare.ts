@@ -45,7 +45,13 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
     // This also removes the descriptions that earlier turns have added, so it runs even if no
     // download succeeds.
     const { workDir, fetchedFiles } = runtime;
-    const downloads = await downloadContextFiles(files, workDir, context, fetchedFiles);
+    const downloads = await downloadContextFiles(
+      files,
+      workDir,
+      context,
+      fetchedFiles,
+      turn.signal,
+    );
     appendContextFileDefinitions(messages, downloads);
   }
   const model = await openSession(turn, runtimes);
