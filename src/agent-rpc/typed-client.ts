@@ -283,7 +283,12 @@ const protocolError = (message: string) =>
 function messageOf(failure: unknown): string {
   if (!(failure instanceof Error)) return String(failure);
   const cause = failure.cause as NodeJS.ErrnoException | undefined;
-  return `Kelto's cloud cannot be reached: ${cause?.message || cause?.code || failure.message}`;
+  const reason = cause?.message || cause?.code || failure.message;
+  // After a semicolon, Node.js adds advice for developers.
+  const shown = /certificate/i.test(reason)
+    ? `the network may be intercepting the connection (${reason.split(";", 1)[0]}). If this is public Wi-Fi, first sign in to it in your browser.`
+    : reason;
+  return `Kelto's cloud cannot be reached: ${shown}`;
 }
 
 function bypassHeader(): Record<string, string> {
