@@ -8,14 +8,13 @@ import https from "node:https";
 import { pipeline } from "node:stream";
 import { createGunzip } from "node:zlib";
 import { errorMessage } from "../../base/error-cause.ts";
-import { isTransientStatus, retry } from "../../base/retry.ts";
+import { resumedDownload } from "../../base/resumed-download.ts";
+import { isTransientStatus } from "../../base/retry.ts";
 import { writeStreamToFile } from "../../base/write-stream-to-file.ts";
 
 const SILENCE_LIMIT_MS = 60_000;
 /** How long a broken download tries to get a new connection. */
 const RESUME_LIMIT_MS = 60_000;
-/** How many connections in a row may break before they bring data. */
-const MAX_VAIN_CONNECTIONS = 3;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const MAX_REDIRECTS = 20;
 /** Firewalls refuse a request without a user agent. */
@@ -60,38 +59,20 @@ const decoded = ({ headers }: Download, body: AsyncIterable<Uint8Array>) =>
     ? pipeline(body, createGunzip(), () => {}) // errors are ignored here: the reader gets them
     : body;
 
-/**
- * Yields the whole file. When the connection breaks, a new one goes on at the same byte. The ETag
- * makes sure that it is still the same file.
- */
-async function* resumed(url: URL, download: Download, stopped: AbortSignal) {
-  const { etag } = download.headers;
-  let received = 0;
-  let vainConnections = 0;
-  for (let { body } = download; ;) {
-    const receivedBefore = received;
-    try {
-      for await (const bytes of body) {
-        received += bytes.length;
-        yield bytes;
-      }
-      return;
-    } catch (error) {
-      vainConnections = received > receivedBefore ? 0 : vainConnections + 1;
-      const isVain = vainConnections === MAX_VAIN_CONNECTIONS;
-      if (stopped.aborted || etag === undefined || isVain) throw error;
+/** The ETag makes sure that the rest belongs to the same file. */
+function resumed(url: URL, { headers, body }: Download, stopped: AbortSignal) {
+  const { etag } = headers;
+  if (etag === undefined) return body;
+  return resumedDownload(body, {
+    request: async (received) => {
       const rest = { range: `bytes=${received}-`, "if-range": etag };
-      const next = await retry(() => begin(url, stopped, rest), {
-        isTransient: (reason) =>
-          !(reason instanceof RefusedDownloadError) || isTransientStatus(reason.status),
-        attemptLimitMs: SILENCE_LIMIT_MS,
-        limitMs: RESUME_LIMIT_MS,
-        signal: stopped,
-      }).catch(() => undefined);
-      if (next === undefined) throw error; // the reason of the break says more
-      ({ body } = next);
-    }
-  }
+      return (await begin(url, stopped, rest)).body;
+    },
+    isTransient: (error) =>
+      !(error instanceof RefusedDownloadError) || isTransientStatus(error.status),
+    limitMs: RESUME_LIMIT_MS,
+    signal: stopped,
+  });
 }
 
 /** Sends one request. `rest` has the headers that ask for the rest of a file. */

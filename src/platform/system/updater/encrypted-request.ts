@@ -5,10 +5,13 @@ export class UpdateError extends Error {}
 
 const MAX_REDIRECTS = 5;
 
-/** Fails when nothing has arrived for five minutes, which is the limit of `fetch` in Node.js. */
+/**
+ * Returns the file without its first `skipped` bytes. Fails when nothing has arrived for five
+ * minutes, which is the limit of `fetch` in Node.js.
+ */
 export async function getEncrypted(
   address: string,
-  signal: AbortSignal | null = null,
+  { signal = null, skipped = 0 }: { signal?: AbortSignal | null; skipped?: number } = {},
   redirectsLeft = MAX_REDIRECTS,
 ): Promise<ReadableStream<Uint8Array>> {
   const url = URL.parse(address);
@@ -17,15 +20,18 @@ export async function getEncrypted(
       "The update server names an address that does not begin with https, so nothing was downloaded.",
     );
   }
-  const response = await fetch(url, { redirect: "manual", signal }).catch((error: Error) => {
+  const headers = skipped > 0 ? { range: `bytes=${skipped}-` } : undefined;
+  const request = { redirect: "manual", signal, ...(headers && { headers }) } as const;
+  const response = await fetch(url, request).catch((error: Error) => {
     const cause = error.cause ?? error; // the error itself says only that `fetch` failed
     throw new UpdateError("The update server cannot be reached. Please retry.", { cause });
   });
-  if (response.ok && response.body !== null) return response.body;
+  const isWanted = skipped > 0 ? response.status === 206 : response.ok;
+  if (isWanted && response.body !== null) return response.body;
   await response.body?.cancel();
   const next = response.headers.get("location");
   if (next === null || redirectsLeft === 0) {
     throw new UpdateError(`${response.status} "method: GET url: ${url.origin}${url.pathname}"`);
   }
-  return getEncrypted(URL.parse(next, url)?.href ?? "", signal, redirectsLeft - 1);
+  return getEncrypted(URL.parse(next, url)?.href ?? "", { signal, skipped }, redirectsLeft - 1);
 }

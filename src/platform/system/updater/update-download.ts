@@ -3,10 +3,13 @@
  */
 import { createHash } from "node:crypto";
 import { open, rm, writeFile } from "node:fs/promises";
+import { resumedDownload } from "../../../base/resumed-download.ts";
 import { getEncrypted, UpdateError } from "./encrypted-request.ts";
 import type { OfferedUpdate } from "./update-feed.ts";
 
 const PROGRESS_EVERY_MS = 250;
+/** How long a broken download tries to get a new connection. */
+const RESUME_LIMIT_MS = 600_000;
 
 /** Replaces a file that an earlier run has left. After a failure, the file is deleted. */
 export async function downloadUpdate(
@@ -35,7 +38,12 @@ export async function downloadUpdate(
     // Fails if the file exists: another user could have put a symlink there, which would write the
     // download elsewhere.
     await using target = await open(file, "wx", 0o700);
-    await writeFile(target, check(await getEncrypted(url)));
+    const image = resumedDownload(await getEncrypted(url), {
+      request: (skipped, signal) => getEncrypted(url, { signal, skipped }),
+      isTransient: () => true,
+      limitMs: RESUME_LIMIT_MS,
+    });
+    await writeFile(target, check(image));
     await target.sync();
   } catch (cause) {
     await rm(file, { force: true }).catch(() => {}); // the first error says more

@@ -81,7 +81,7 @@ async function readAnswer(url: string): Promise<string> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   try {
-    for await (const chunk of await getEncrypted(url, AbortSignal.timeout(ANSWER_MS))) {
+    for await (const chunk of await getEncrypted(url, { signal: AbortSignal.timeout(ANSWER_MS) })) {
       size += chunk.length;
       if (size > MAX_ANSWER_BYTES) throw notGenuine();
       chunks.push(chunk);

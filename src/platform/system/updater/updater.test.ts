@@ -100,6 +100,22 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     expect(files()).toEqual(["Kelto.AppImage", "mounted"]);
   });
 
+  it("goes on with a download whose connection breaks", async () => {
+    answerWith(JSON.stringify(update));
+    let isBroken = false;
+    server.answers.set("/new", ({ headers }, response) => {
+      const start = Number(/^bytes=(\d+)-$/.exec(headers.range ?? "")?.[1] ?? 0);
+      response.writeHead(start > 0 ? 206 : 200, { "content-length": NEW_IMAGE.length - start });
+      if (isBroken) return response.end(NEW_IMAGE.subarray(start));
+      isBroken = true;
+      return response.write(NEW_IMAGE.subarray(0, 3), () => response.destroy());
+    });
+    const { updater, events } = start();
+    await updater.check();
+    await updater.download();
+    expect(events.at(-1)).toEqual(["downloaded", { version: "2.0.0" }]);
+  });
+
   it.each([
     ["the running version", { ...update, version: "1.9.0" }],
     ["an older version", { ...update, version: "1.8.9" }],
