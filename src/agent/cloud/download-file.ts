@@ -1,9 +1,5 @@
 /** Downloads a file from a URL that the cloud has sent. */
-import http, {
-  type IncomingHttpHeaders,
-  type IncomingMessage,
-  type OutgoingHttpHeaders,
-} from "node:http";
+import http, { type IncomingMessage, type OutgoingHttpHeaders } from "node:http";
 import https from "node:https";
 import { pipeline } from "node:stream";
 import { createGunzip } from "node:zlib";
@@ -21,7 +17,7 @@ const MAX_REDIRECTS = 20;
 const HEADERS = { "accept-encoding": "identity", connection: "close", "user-agent": "node" };
 
 interface Download {
-  readonly headers: IncomingHttpHeaders;
+  readonly answer: IncomingMessage;
   readonly body: AsyncIterable<Uint8Array>;
 }
 
@@ -43,53 +39,61 @@ export async function downloadFile(
   path: string,
   stopped = new AbortController().signal,
 ): Promise<void> {
+  const end = new AbortController();
+  const signal = AbortSignal.any([stopped, end.signal]);
   try {
     if (!URL.canParse(url)) throw new Error("its address is no URL");
-    const download = await begin(new URL(url), stopped);
-    const body = resumed(new URL(url), download, stopped);
-    await writeStreamToFile(decoded(download, body), path, stopped);
+    const download = await begin(new URL(url), signal);
+    const body = resumed(new URL(url), download, signal);
+    await writeStreamToFile(decoded(download, body), path, signal);
   } catch (error) {
     throw new Error(`${what} download failed: ${errorMessage(error)}`, { cause: error });
+  } finally {
+    end.abort(); // closes the connection if the response was not read
   }
 }
 
 /** File stores can send a file compressed, whatever encoding the request asks for. */
-const decoded = ({ headers }: Download, body: AsyncIterable<Uint8Array>) =>
-  headers["content-encoding"] === "gzip"
+const decoded = ({ answer }: Download, body: AsyncIterable<Uint8Array>) =>
+  answer.headers["content-encoding"] === "gzip"
     ? pipeline(body, createGunzip(), () => {}) // errors are ignored here: the reader gets them
     : body;
 
-/** The ETag makes sure that the rest belongs to the same file. */
-function resumed(url: URL, { headers, body }: Download, stopped: AbortSignal) {
-  const { etag } = headers;
-  if (etag === undefined) return body;
+/**
+ * Goes on at the same byte when the connection breaks. Does not rely on the header If-Range, which
+ * some file stores ignore, but checks that the new response has the whole rest of the same file.
+ */
+function resumed(url: URL, { answer, body }: Download, signal: AbortSignal) {
+  const { etag, "content-length": size } = answer.headers;
+  // Different bytes can have the same weak ETag.
+  if (etag === undefined || etag.startsWith("W/") || size === undefined) return body;
   return resumedDownload(body, {
     request: async (received) => {
-      const rest = { range: `bytes=${received}-`, "if-range": etag };
-      return (await begin(url, stopped, rest)).body;
+      const rest = await begin(url, signal, { ...HEADERS, range: `bytes=${received}-` });
+      const { headers } = rest.answer;
+      const isRest = headers["content-range"] === `bytes ${received}-${Number(size) - 1}/${size}`;
+      if (!isRest || headers.etag !== etag) throw new RefusedDownloadError(rest.answer);
+      return rest.body;
     },
     isTransient: (error) =>
       !(error instanceof RefusedDownloadError) || isTransientStatus(error.status),
     limitMs: RESUME_LIMIT_MS,
-    signal: stopped,
+    signal,
   });
 }
 
-/** Sends one request. `rest` has the headers that ask for the rest of a file. */
+/** Sends one request. Its connection is closed when `ended` aborts, or no data arrives. */
 async function begin(
   url: URL,
-  stopped: AbortSignal,
-  rest?: OutgoingHttpHeaders,
+  ended: AbortSignal,
+  headers: OutgoingHttpHeaders = HEADERS,
 ): Promise<Download> {
   const silence = new AbortController();
   const timer = setTimeout(() => {
     silence.abort(new Error(`no data for ${SILENCE_LIMIT_MS / 1000} seconds`));
   }, SILENCE_LIMIT_MS);
-  const signal = AbortSignal.any([stopped, silence.signal]);
-  const end = () => {
-    clearTimeout(timer);
-    silence.abort(); // closes the connection if the response was not read
-  };
+  const signal = AbortSignal.any([ended, silence.signal]);
+  signal.addEventListener("abort", () => clearTimeout(timer));
   async function* watched(body: AsyncIterable<Uint8Array>) {
     try {
       for await (const bytes of body) {
@@ -99,17 +103,15 @@ async function begin(
     } catch (error) {
       throw signal.aborted ? signal.reason : error; // this reason says more than "aborted"
     } finally {
-      end();
+      silence.abort();
     }
   }
   try {
-    const answer = await get(url, { signal, headers: { ...HEADERS, ...rest } });
-    const { statusCode = 0 } = answer;
-    // A server that has another file by now, or cannot send a part, sends all with the status 200.
-    if (rest ? statusCode !== 206 : statusCode >= 300) throw new RefusedDownloadError(answer);
-    return { headers: answer.headers, body: watched(answer) };
+    const answer = await get(url, { signal, headers });
+    if ((answer.statusCode ?? 0) >= 300) throw new RefusedDownloadError(answer);
+    return { answer, body: watched(answer) };
   } catch (error) {
-    end();
+    silence.abort();
     throw error;
   }
 }

@@ -497,16 +497,23 @@ describe("the download of a result", () => {
     ["/cut", "Result download failed: aborted"],
     ["/broken", "PAR1"],
     ["/replaced", "Result download failed: aborted"],
+    ["/shortened", "Result download failed: aborted"],
     ["/upgrade", "Result download failed: no answer"],
   ])("a download from %s ends with %s, and leaves no file behind", async (path, outcome) => {
     const found = watchWorkDirs();
     const { url } = await loopbackServer(({ url: asked, headers }, response) => {
       const [, start] = /^bytes=(\d)-$/.exec(headers.range ?? "") ?? [];
+      const etag = start !== undefined && asked === "/replaced" ? '"2"' : '"1"';
+      const end = asked === "/shortened" ? 2 : 3;
       if (asked === "/result") response.end("PAR1");
-      else if (start !== undefined && headers["if-range"] === '"1"')
-        response.writeHead(asked === "/broken" ? 206 : 200).end("PAR1".slice(Number(start)));
-      else if (asked === "/broken" || asked === "/replaced")
-        response.writeHead(200, { etag: '"1"' }).write("PA", () => response.destroy());
+      else if (start !== undefined)
+        response
+          .writeHead(206, { etag, "content-range": `bytes ${start}-${end}/4` })
+          .end("PAR1".slice(Number(start), end + 1));
+      else if (["/broken", "/replaced", "/shortened"].includes(asked ?? ""))
+        response
+          .writeHead(200, { etag, "content-length": 4 })
+          .write("PA", () => response.destroy());
       else if (asked === "/packed")
         response.writeHead(200, { "content-encoding": "gzip" }).end(gzipSync("PAR1"));
       else if (asked === "/cut") response.write("PA", () => response.destroy());
