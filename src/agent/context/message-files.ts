@@ -26,6 +26,7 @@ const SHOWN_TYPES = {
 export async function placeMessageFiles(
   messages: readonly UIMessage[],
   runtime: { readonly mode: keyof typeof SHOWN_TYPES; readonly workDir: string },
+  stopped?: AbortSignal,
 ): Promise<UIMessage[]> {
   const { mode, workDir } = runtime;
   const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
@@ -35,20 +36,24 @@ export async function placeMessageFiles(
         index > lastAnswer && SHOWN_TYPES[mode].test(mediaType);
       if (message.role !== "user") return message;
       const parts = message.parts.map(async (part) =>
-        part.type === "file" && !isShown(part) ? placed(part, workDir) : part,
+        part.type === "file" && !isShown(part) ? placed(part, workDir, stopped) : part,
       );
       return { ...message, parts: await Promise.all(parts) };
     }),
   );
 }
 
-async function placed({ filename, mediaType, url }: FileUIPart, workDir: string) {
+async function placed(
+  { filename, mediaType, url }: FileUIPart,
+  workDir: string,
+  stopped?: AbortSignal,
+) {
   const name = filename || "attachment";
   const attached = `The user has attached the file ${JSON.stringify(name)} (${mediaType})`;
   const text = await placeFile(workDir, name, async (path) =>
     url.startsWith("data:")
       ? writeFile(path, await (await fetch(url)).bytes(), { mode: 0o600, flag: "wx" })
-      : downloadFile("File", url, path),
+      : downloadFile("File", url, path, stopped),
   ).then(
     (path) => `${attached}. It lies at ${path}`,
     (error: unknown) => {

@@ -62,7 +62,7 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   const news = goesOn
     ? withoutEarlierFiles(markHeardQuestions(session.heard, answered, unansweredQuestions(turn)))
     : markHeardQuestions(undefined, answered, questionsOfOtherSessions(turn));
-  const sanitized = sanitizeMessages(await placeMessageFiles(news, runtime));
+  const sanitized = sanitizeMessages(await placeMessageFiles(news, runtime, turn.signal));
   const modelMessages = await convertToModelMessages(sanitized, {
     ignoreIncompleteToolCalls: true,
     convertDataPart: (part) => renderContextDataPart(part),
