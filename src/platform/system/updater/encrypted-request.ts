@@ -3,6 +3,8 @@
 /** Its message is shown to the user. Its cause is only logged. */
 export class UpdateError extends Error {}
 
+export class UnreachableServerError extends UpdateError {}
+
 const MAX_REDIRECTS = 5;
 
 /**
@@ -24,7 +26,9 @@ export async function getEncrypted(
   const request = { redirect: "manual", signal, ...(headers && { headers }) } as const;
   const response = await fetch(url, request).catch((error: Error) => {
     const cause = error.cause ?? error; // the error itself says only that `fetch` failed
-    throw new UpdateError("The update server cannot be reached. Please retry.", { cause });
+    throw new UnreachableServerError("The update server cannot be reached. Please retry.", {
+      cause,
+    });
   });
   const isWanted = skipped > 0 ? response.status === 206 : response.ok;
   if (isWanted && response.body !== null) return response.body;

@@ -4,7 +4,7 @@
 import { createHash } from "node:crypto";
 import { open, rm, writeFile } from "node:fs/promises";
 import { resumedDownload } from "../../../base/resumed-download.ts";
-import { getEncrypted, UpdateError } from "./encrypted-request.ts";
+import { getEncrypted, UnreachableServerError, UpdateError } from "./encrypted-request.ts";
 import type { OfferedUpdate } from "./update-feed.ts";
 
 const PROGRESS_EVERY_MS = 250;
@@ -40,7 +40,7 @@ export async function downloadUpdate(
     await using target = await open(file, "wx", 0o700);
     const image = resumedDownload(await getEncrypted(url), {
       request: (skipped, signal) => getEncrypted(url, { signal, skipped }),
-      isTransient: () => true,
+      isTransient: (error) => error instanceof UnreachableServerError,
       limitMs: RESUME_LIMIT_MS,
     });
     await writeFile(target, check(image));

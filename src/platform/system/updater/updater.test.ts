@@ -114,6 +114,12 @@ describe.runIf(process.platform === "linux")("the updater of an AppImage", () =>
     await updater.check();
     await updater.download();
     expect(events.at(-1)).toEqual(["downloaded", { version: "2.0.0" }]);
+
+    server.answers.set("/new", (_request, response) => {
+      server.answers.delete("/new");
+      response.write("the", () => response.destroy());
+    });
+    await expect(updater.download()).rejects.toThrow("could not be downloaded");
   });
 
   it.each([
