@@ -138,7 +138,9 @@ const FAILURE_CLASSES = [
   },
   {
     code: "unclassified-stream-error",
-    words: /certificate/i,
+    // More than the one word, which can also be part of a file's name.
+    words:
+      /self.signed.cert|cert_altname|(?:issuer|first) certificate|certificate(?:.verif| has expired| is not yet valid|'s altnames)/i,
     failureReason:
       "The AI model cannot be reached, because the network may be intercepting the connection. If this is public Wi-Fi, first sign in to it in your browser.",
   },
