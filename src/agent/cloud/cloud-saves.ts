@@ -1,6 +1,7 @@
 /** Saves an agent's chat and status in the cloud. */
 import type { UIMessage } from "ai";
-import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
+import { transferMs } from "../../agent-rpc/envelope.ts";
+import { AgentRpcClientError, callAgentRpc } from "../../agent-rpc/plain-client.ts";
 import type { FinalAgentStatus } from "../../agent-rpc/records/agents.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import type { LocalAgentContext } from "../records.ts";
@@ -29,11 +30,23 @@ export async function saveAgentMessages(
   await callLocalAgentRpc(context, "SaveAgentMessages", { agentId, messages }, 15_000);
 }
 
-/** Returns the ids of the messages that the cloud has stored for the chat. */
-export async function readSavedMessageIds(context: LocalAgentContext): Promise<string[]> {
+/**
+ * Returns the messages that the cloud has stored for the chat, or none if it refuses to tell them.
+ * `expected` is about as long as the reply: a slow line needs time for it.
+ */
+export async function readSavedMessages(
+  context: LocalAgentContext,
+  expected: readonly UIMessage[],
+): Promise<readonly UIMessage[]> {
   const { agentId } = context;
-  const messages = await callLocalAgentRpc(context, "GetAgentMessages", { agentId }, 15_000);
-  return (messages as readonly UIMessage[]).map(({ id }) => id);
+  const timeoutMs = 15_000 + transferMs(JSON.stringify(expected));
+  try {
+    const stored = await callLocalAgentRpc(context, "GetAgentMessages", { agentId }, timeoutMs);
+    return stored as readonly UIMessage[];
+  } catch (error) {
+    if (error instanceof AgentRpcClientError) return [];
+    throw error;
+  }
 }
 
 /** Saves the status and the messages together, or only the status if there are no messages. */
