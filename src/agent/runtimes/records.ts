@@ -27,8 +27,8 @@ export interface LocalSession {
 export interface HeardQuestion {
   readonly id: string | undefined;
   readonly words: string | undefined;
-  /** The id of its answer, as soon as that has begun. */
-  answerId?: string;
+  /** Its answer, as soon as that is complete. */
+  answer?: { readonly id: string; readonly text: string };
 }
 
 export type LocalAgentRuntime = PiRuntime | OpencodeRuntime;

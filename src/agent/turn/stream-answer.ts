@@ -134,9 +134,7 @@ export function streamStoppedAnswer(turn: ReceivedTurn): Answering {
 /** Keeps the last message as the turn's answer, as far as it has been written. */
 function keepAnswer({ entry }: ReceivedTurn, messages: readonly UIMessage[]): void {
   const last = messages.at(-1);
-  if (last?.role !== "assistant") return;
-  entry.answer = last;
-  entry.question.answerId = last.id;
+  if (last?.role === "assistant") entry.answer = last;
 }
 
 /**
