@@ -1,7 +1,7 @@
 /** Saves an agent's chat and status in the cloud. */
 import type { UIMessage } from "ai";
 import { transferMs } from "../../agent-rpc/envelope.ts";
-import { AgentRpcClientError, callAgentRpc } from "../../agent-rpc/plain-client.ts";
+import { callAgentRpc } from "../../agent-rpc/plain-client.ts";
 import type { FinalAgentStatus } from "../../agent-rpc/records/agents.ts";
 import { errorMessageWithCause } from "../../base/error-cause.ts";
 import type { LocalAgentContext } from "../records.ts";
@@ -31,8 +31,8 @@ export async function saveAgentMessages(
 }
 
 /**
- * Returns the messages that the cloud has stored for the chat, or none if it refuses to tell them.
- * `expected` is about as long as the reply: a slow line needs time for it.
+ * Returns the messages that the cloud has stored for the chat. `expected` is about as long as the
+ * reply: a slow line needs time for it.
  */
 export async function readSavedMessages(
   context: LocalAgentContext,
@@ -40,13 +40,8 @@ export async function readSavedMessages(
 ): Promise<readonly UIMessage[]> {
   const { agentId } = context;
   const timeoutMs = 15_000 + transferMs(JSON.stringify(expected));
-  try {
-    const stored = await callLocalAgentRpc(context, "GetAgentMessages", { agentId }, timeoutMs);
-    return stored as readonly UIMessage[];
-  } catch (error) {
-    if (error instanceof AgentRpcClientError) return [];
-    throw error;
-  }
+  const stored = await callLocalAgentRpc(context, "GetAgentMessages", { agentId }, timeoutMs);
+  return stored as readonly UIMessage[];
 }
 
 /** Saves the status and the messages together, or only the status if there are no messages. */
