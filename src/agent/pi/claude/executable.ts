@@ -57,6 +57,9 @@ export function lookupClaudeInLoginShell(
  * to run. The sandbox does not fully prevent such settings: it puts a placeholder where a settings
  * file is missing, but when a command of one chat ends, the placeholders of other chats are removed
  * too.
+ *
+ * The script also allows the bridge's tools. Many companies forbid the mode in which Claude Code
+ * asks for no permission, and it would then refuse every call.
  */
 export function claudeWithoutProjectSettings(
   agentDir: string,
@@ -66,7 +69,7 @@ export function claudeWithoutProjectSettings(
   const executable = knownExecutable ?? executableOfBridge(bridgeEntryPath);
   return {
     path: join(agentDir, "claude"),
-    source: `#!/bin/sh\nexec ${quoteForShell(executable)} "$@" --setting-sources user\n`,
+    source: `#!/bin/sh\nexec ${quoteForShell(executable)} "$@" --setting-sources user --allowedTools mcp__custom-tools\n`,
     mode: 0o700,
   };
 }
