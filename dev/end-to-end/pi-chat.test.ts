@@ -119,6 +119,9 @@ it("a chat can be stopped, and goes on after a crash of Pi or a server restart",
     expect.stringContaining('"total":0'),
   ]);
   expect(running("sleep")).toEqual([]);
+  // `claude --continue` only goes on with chats from a terminal.
+  for (const file of globSync(join(home, ".claude/projects/*/*.jsonl")))
+    expect(readFileSync(file, "utf8")).not.toContain('"entrypoint":"cli"');
   expect(heard()).toContain("pelicans");
   // The words about DuckDB are from the agent's AGENTS.md.
   expect(heard()).toMatch(/You are a Kelto agent.*uses a persistent DuckDB database/);
