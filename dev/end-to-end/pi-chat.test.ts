@@ -202,7 +202,7 @@ it("each result reaches Claude, also when its program refuses some of the calls"
 });
 
 it("commands, skills and git work for agents, also in two chats that start at once", async () => {
-  const { home, resources, newChat } = await setUp();
+  const { home, resources, newChat, cloud } = await setUp();
   writeFiles(resources, {
     "skills/kelto-docs/SKILL.md": "---\nname: kelto-docs\ndescription: Docs\n---\nHow to write",
     "bin/kelto": `#!/usr/bin/env node
@@ -212,7 +212,7 @@ it("commands, skills and git work for agents, also in two chats that start at on
       }`,
   });
   const [main, worktree] = [join(home, "main"), join(home, "it's a worktree")];
-  writeFiles(main, { "a.txt": "one" });
+  writeFiles(main, { "a.txt": "one", "CLAUDE.md": "RULE-OF-REPOSITORY" });
   git(main, "init");
   git(main, "add", ".");
   git(main, "commit", "-m", "First");
@@ -252,7 +252,8 @@ it("commands, skills and git work for agents, also in two chats that start at on
   expect(readFileSync(join(home, "user-data/query-cache/result"), "utf8")).toBe("42\n");
   expect(inWorktree.results).toHaveLength(3);
   expect(String(git(worktree, "show", "--format=%s"))).toMatch(/^Second.*\+two.*\+new/s);
-  expect(readdirSync(worktree)).toEqual([".git", ".kelto", "a.txt", "new"]);
+  expect(readdirSync(worktree)).toEqual([".git", ".kelto", "CLAUDE.md", "a.txt", "new"]);
+  expect(JSON.stringify(cloud.asked)).toContain("RULE-OF-REPOSITORY");
 });
 
 it("an agent cannot escape from its sandbox, even in a repository that helps it", async () => {

@@ -48,8 +48,14 @@ export function guardBridgeReads(workspace: GuardedWorkspace): void {
     if (existsSync(file)) return file;
     return dirname(folder) === folder ? undefined : findUpwards(dirname(folder));
   };
+  const instructionFiles = () => [
+    productInstructions,
+    findUpwards(process.cwd()),
+    // A repository can have `CLAUDE.md` instead, as under OpenCode.
+    existsSync(nearestInstructions) ? undefined : join(process.cwd(), "CLAUDE.md"),
+  ];
   const allInstructions = () =>
-    [...new Set([productInstructions, findUpwards(process.cwd())])].flatMap((path) => {
+    [...new Set(instructionFiles())].flatMap((path) => {
       try {
         return path === undefined ? [] : [readInstructions(path)];
       } catch {
