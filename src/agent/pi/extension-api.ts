@@ -5,7 +5,7 @@ export interface PiExtensionApi {
     event: "session_start" | "session_shutdown",
     handler: (event: unknown, context: { readonly ui: PiUi }) => Awaitable<void>,
   ): void;
-  on(event: "tool_execution_end", handler: (call: { readonly toolCallId: string }) => void): void;
+  on(event: "tool_execution_end", handler: (call: PiFinishedCall) => void): void;
   /**
    * `agent_start`: Pi starts to work, or goes on after a failure. `agent_settled`: Pi has finished,
    * and will not go on by itself.
@@ -33,6 +33,12 @@ export interface PiToolCall {
   readonly toolName: string;
   /** A handler can change the input before the tool gets it. */
   readonly input: Record<string, unknown>;
+}
+
+interface PiFinishedCall {
+  readonly toolCallId: string;
+  readonly result: { readonly content: unknown };
+  readonly isError: boolean;
 }
 
 export interface PiBlock {

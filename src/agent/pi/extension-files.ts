@@ -69,12 +69,14 @@ export function fsGuardFile(start: PiStart): AgentFile | undefined {
   if (!start.rules) return undefined;
   return generated(start, "fs-guard.ts", [
     'import * as Pi from "@earendil-works/pi-coding-agent";',
-    `import { guardBridgeReads, guardFileTools, linkFreeOperations } from ${json(piExtensionUrl("piFsGuard"))};`,
+    `import { afterApproval, guardBridgeReads, guardFileTools, heedClaudesRefusals, linkFreeOperations } from ${json(piExtensionUrl("piFsGuard"))};`,
     ...workspaceConstants(start),
     "const operations = { ...linkFreeOperations, detectImageMimeType: Pi.detectSupportedImageMimeTypeFromFile };",
     "const TOOLS = [Pi.createReadToolDefinition, Pi.createEditToolDefinition, Pi.createWriteToolDefinition];",
     "export default (pi) => {",
-    "  for (const create of TOOLS) pi.registerTool(create(CWD, { operations }));",
+    "  pi.registerTool(afterApproval(Pi.createBashToolDefinition(CWD)));",
+    "  for (const create of TOOLS) pi.registerTool(afterApproval(create(CWD, { operations })));",
+    "  heedClaudesRefusals(pi);",
     "  guardFileTools(pi, WORKSPACE);",
     "  guardBridgeReads(WORKSPACE);",
     "};",

@@ -12,6 +12,7 @@ import {
 } from "./path-access.ts";
 
 export { guardBridgeReads } from "./bridge-reads.ts";
+export { afterApproval, heedClaudesRefusals } from "./claude-refusals.ts";
 export { linkFreeOperations } from "../../../base/link-free-files.ts";
 
 const WRITING_TOOLS = ["write", "edit"];

@@ -1,0 +1,107 @@
+/**
+ * Keeps Pi from running calls that Claude's program refuses, because of a hook or a permission rule
+ * in the user's own settings. Without this, Pi runs each call as soon as Claude has written it, and
+ * Claude reads that nothing has happened.
+ */
+import type { PiExtensionApi } from "../extension-api.ts";
+
+/** The part of a message from Claude's program that tells about calls. */
+interface ClaudeMessage {
+  readonly event?: { readonly content_block?: ContentBlock };
+  readonly message?: { readonly content?: string | readonly ContentBlock[] };
+}
+interface ContentBlock {
+  readonly type: string;
+  readonly id?: string;
+  readonly tool_use_id?: string;
+  readonly content?: unknown;
+}
+
+interface Call {
+  isDecided: boolean;
+  /** Resolves to the reason if the call is refused. */
+  readonly verdict: PromiseWithResolvers<string | undefined>;
+  result?: unknown;
+  /** Gives the result to Claude's program. Absent until the program asks for it. */
+  deliver?: (result: unknown) => void;
+}
+
+/** Calls that Claude has written and Pi has not finished. */
+const calls = new Map<string, Call>();
+
+function decide(call: Call | undefined, refusal?: string): void {
+  if (call === undefined) return;
+  call.isDecided = true;
+  call.verdict.resolve(refusal);
+}
+
+/**
+ * The Claude bridge delivers the results of an answer's calls when Pi has finished all of them. But
+ * Claude's program can want the result of one call before it decides on the next. Then Pi would
+ * wait forever, so the result is delivered at once.
+ */
+function deliverResults(): void {
+  const isPiWaiting = [...calls.values()].some((call) => !call.isDecided && !call.result);
+  for (const [id, { result, deliver }] of calls) {
+    if (result === undefined || (isPiWaiting && !deliver)) continue;
+    if (isPiWaiting) deliver?.(result);
+    calls.delete(id);
+  }
+}
+
+/** The Claude bridge calls these functions, because of our changes in `bridge-source.ts`. */
+const fromBridge = {
+  async *listen<Message extends ClaudeMessage>(messages: AsyncIterable<Message>) {
+    const ids: string[] = [];
+    try {
+      for await (const message of messages) {
+        const { type, id } = message.event?.content_block ?? {};
+        if (type === "tool_use" && id) {
+          ids.push(id);
+          calls.set(id, { isDecided: false, verdict: Promise.withResolvers() });
+        }
+        const content = message.message?.content;
+        for (const { tool_use_id, content: text } of Array.isArray(content) ? content : [])
+          decide(calls.get(tool_use_id), typeof text === "string" ? text : JSON.stringify(text));
+        yield message;
+      }
+    } finally {
+      for (const id of ids) decide(calls.get(id), "Claude's program has ended");
+    }
+  },
+
+  /** Called when Claude's program asks for the result of a call, so it has not refused the call. */
+  approve(id: string | undefined) {
+    // Old versions of the program do not say which call they mean.
+    for (const call of id === undefined ? calls.values() : [calls.get(id)]) decide(call);
+  },
+
+  awaitResult(id: string, deliver: (result: unknown) => void) {
+    const call = calls.get(id);
+    if (call) call.deliver = deliver;
+    deliverResults();
+  },
+};
+
+/** Must be called before the bridge loads. */
+export function heedClaudesRefusals(pi: PiExtensionApi): void {
+  Object.assign(globalThis, { keltoClaudeCalls: fromBridge });
+  pi.on("tool_execution_end", ({ toolCallId, result: { content }, isError }) => {
+    const call = calls.get(toolCallId);
+    if (call) call.result = { content, isError };
+    deliverResults();
+  });
+}
+
+interface Tool {
+  execute(callId: string, ...more: unknown[]): Promise<unknown>;
+}
+
+export const afterApproval = <Given extends Tool>(tool: Given): Given => ({
+  ...tool,
+  async execute(callId, ...more) {
+    const refusal = await calls.get(callId)?.verdict.promise;
+    if (refusal !== undefined) throw new Error(refusal);
+    return tool.execute(callId, ...more);
+  },
+});
