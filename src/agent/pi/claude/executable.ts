@@ -53,6 +53,12 @@ export function lookupClaudeInLoginShell(
 }
 
 /**
+ * What the user has chosen for the terminal. Otherwise the user's agent would take the place of ours,
+ * often without its tools, and the style "Learning" would leave work to the user.
+ */
+const NOT_FROM_USER = JSON.stringify({ agent: "", outputStyle: "default" });
+
+/**
  * Returns a script that starts Claude Code without the project's settings, which can name programs
  * to run. The sandbox does not fully prevent such settings: it puts a placeholder where a settings
  * file is missing, but when a command of one chat ends, the placeholders of other chats are removed
@@ -67,9 +73,10 @@ export function claudeWithoutProjectSettings(
   bridgeEntryPath: string,
 ) {
   const executable = knownExecutable ?? executableOfBridge(bridgeEntryPath);
+  const options = `--setting-sources user --settings '${NOT_FROM_USER}' --allowedTools mcp__custom-tools`;
   return {
     path: join(agentDir, "claude"),
-    source: `#!/bin/sh\nexec ${quoteForShell(executable)} "$@" --setting-sources user --allowedTools mcp__custom-tools\n`,
+    source: `#!/bin/sh\nexec ${quoteForShell(executable)} "$@" ${options}\n`,
     mode: 0o700,
   };
 }
