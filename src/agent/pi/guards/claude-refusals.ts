@@ -7,8 +7,10 @@ import type { PiExtensionApi } from "../extension-api.ts";
 
 /** The part of a message from Claude's program that tells about calls. */
 interface ClaudeMessage {
-  readonly event?: { readonly content_block?: ContentBlock };
-  readonly message?: { readonly content?: string | readonly ContentBlock[] };
+  readonly event?: { readonly type: string; readonly content_block?: ContentBlock };
+  readonly message?: {
+    readonly content?: string | readonly ContentBlock[];
+  };
 }
 interface ContentBlock {
   readonly type: string;
@@ -19,20 +21,33 @@ interface ContentBlock {
 
 interface Call {
   isDecided: boolean;
-  /** Resolves to the reason if the call is refused. */
-  readonly verdict: PromiseWithResolvers<string | undefined>;
+  /** Gets the reason if the call is refused. */
+  decide(refusal?: string): void;
+  /**
+   * Resolves to the reason if the call is refused, and not before the earlier calls are decided. An
+   * edit can need the file that the call before it writes.
+   */
+  readonly verdict: Promise<string | undefined>;
   result?: unknown;
   /** Gives the result to Claude's program. Absent until the program asks for it. */
   deliver?: (result: unknown) => void;
 }
 
-/** Calls that Claude has written and Pi has not finished. */
-const calls = new Map<string, Call>();
+const NOT_RUN = "The call was stopped before it ran";
 
-function decide(call: Call | undefined, refusal?: string): void {
-  if (call === undefined) return;
-  call.isDecided = true;
-  call.verdict.resolve(refusal);
+/** Calls that Claude has written and Pi has not finished, since the user's newest message. */
+let calls = new Map<string, Call>();
+
+function makeCall(earlier: Call | undefined): Call {
+  const { promise, resolve } = Promise.withResolvers<string | undefined>();
+  return {
+    isDecided: false,
+    decide(refusal) {
+      this.isDecided = true;
+      resolve(refusal);
+    },
+    verdict: Promise.all([promise, earlier?.verdict]).then(([refusal]) => refusal),
+  };
 }
 
 /**
@@ -41,7 +56,7 @@ function decide(call: Call | undefined, refusal?: string): void {
  * wait forever, so the result is delivered at once.
  */
 function deliverResults(): void {
-  const isPiWaiting = [...calls.values()].some((call) => !call.isDecided && !call.result);
+  const isPiWaiting = [...calls.values()].some(({ isDecided }) => !isDecided);
   for (const [id, { result, deliver }] of calls) {
     if (result === undefined || (isPiWaiting && !deliver)) continue;
     if (isPiWaiting) deliver?.(result);
@@ -52,28 +67,28 @@ function deliverResults(): void {
 /** The Claude bridge calls these functions, because of our changes in `bridge-source.ts`. */
 const fromBridge = {
   async *listen<Message extends ClaudeMessage>(messages: AsyncIterable<Message>) {
-    const ids: string[] = [];
+    const mine = (calls = new Map<string, Call>());
+    const refuseUndecided = () => mine.forEach((call) => call.decide(NOT_RUN));
+    let newest: Call | undefined;
     try {
       for await (const message of messages) {
-        const { type, id } = message.event?.content_block ?? {};
-        if (type === "tool_use" && id) {
-          ids.push(id);
-          calls.set(id, { isDecided: false, verdict: Promise.withResolvers() });
-        }
+        const { type, content_block: block } = message.event ?? {};
+        if (type === "message_start") refuseUndecided();
+        if (block?.type === "tool_use" && block.id) mine.set(block.id, (newest = makeCall(newest)));
         const content = message.message?.content;
-        for (const { tool_use_id, content: text } of Array.isArray(content) ? content : [])
-          decide(calls.get(tool_use_id), typeof text === "string" ? text : JSON.stringify(text));
+        for (const { tool_use_id: id = "", content: text } of Array.isArray(content) ? content : [])
+          mine.get(id)?.decide(typeof text === "string" ? text : JSON.stringify(text));
         yield message;
       }
     } finally {
-      for (const id of ids) decide(calls.get(id), "Claude's program has ended");
+      refuseUndecided();
     }
   },
 
   /** Called when Claude's program asks for the result of a call, so it has not refused the call. */
   approve(id: string | undefined) {
     // Old versions of the program do not say which call they mean.
-    for (const call of id === undefined ? calls.values() : [calls.get(id)]) decide(call);
+    for (const call of id === undefined ? calls.values() : [calls.get(id)]) call?.decide();
   },
 
   awaitResult(id: string, deliver: (result: unknown) => void) {
@@ -89,6 +104,7 @@ export function heedClaudesRefusals(pi: PiExtensionApi): void {
   pi.on("tool_execution_end", ({ toolCallId, result: { content }, isError }) => {
     const call = calls.get(toolCallId);
     if (call) call.result = { content, isError };
+    call?.decide(); // Pi refuses some calls itself, and the next ones must not wait for those
     deliverResults();
   });
 }
@@ -100,7 +116,7 @@ interface Tool {
 export const afterApproval = <Given extends Tool>(tool: Given): Given => ({
   ...tool,
   async execute(callId, ...more) {
-    const refusal = await calls.get(callId)?.verdict.promise;
+    const refusal = await calls.get(callId)?.verdict;
     if (refusal !== undefined) throw new Error(refusal);
     return tool.execute(callId, ...more);
   },
