@@ -9,6 +9,7 @@ import type { PiExtensionApi } from "../extension-api.ts";
 interface ClaudeMessage {
   readonly event?: { readonly type: string; readonly content_block?: ContentBlock };
   readonly message?: {
+    readonly model?: string;
     readonly content?: string | readonly ContentBlock[];
   };
 }
@@ -70,14 +71,23 @@ const fromBridge = {
     const mine = (calls = new Map<string, Call>());
     const refuseUndecided = () => mine.forEach((call) => call.decide(NOT_RUN));
     let newest: Call | undefined;
+    let isCall = false;
+    let hasCompleteCall = false;
     try {
       for await (const message of messages) {
         const { type, content_block: block } = message.event ?? {};
         if (type === "message_start") refuseUndecided();
-        if (block?.type === "tool_use" && block.id) mine.set(block.id, (newest = makeCall(newest)));
-        const content = message.message?.content;
+        if (type === "message_start" || type === "message_stop") hasCompleteCall = false;
+        if (block) isCall = block.type === "tool_use";
+        if (isCall && block?.id) mine.set(block.id, (newest = makeCall(newest)));
+        if (isCall && type === "content_block_stop") hasCompleteCall = true;
+        const { model, content } = message.message ?? {};
         for (const { tool_use_id: id = "", content: text } of Array.isArray(content) ? content : [])
           mine.get(id)?.decide(typeof text === "string" ? text : JSON.stringify(text));
+        // The connection to the model was lost. Claude's program reports that, and then runs the
+        // calls that are complete. But Pi waits for the end of Claude's message.
+        if (hasCompleteCall && model === "<synthetic>")
+          yield { type: "stream_event", event: { type: "message_stop" } };
         yield message;
       }
     } finally {
