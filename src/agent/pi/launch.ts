@@ -148,7 +148,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
   const fsGuard = fsGuardFile(start);
   const extensions = piExtensionFiles(start);
   const gate = toolGateFile(start);
-  const claude = yield* Effect.try({
+  const [claude, claudeSettings] = yield* Effect.try({
     try: () => claudeWithoutProjectSettings(agentDir, bridge.claudeExecutablePath, bridgeEntryPath),
     catch: (cause) => unresolved("the Claude executable", cause),
   });
@@ -170,7 +170,15 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     debugLogPath: bridge.debug ? join(agentDir, "claude-bridge.log") : undefined,
   });
   const config = { path: bridgeConfigPath, source: `${JSON.stringify(bridgeConfig, null, 2)}\n` };
-  yield* writeFiles([config, fsGuard, ...extensions, gate, claude, gitExcludesFile(start)]);
+  yield* writeFiles([
+    config,
+    fsGuard,
+    ...extensions,
+    gate,
+    claude,
+    claudeSettings,
+    gitExcludesFile(start),
+  ]);
   const args = [...launch.args, ...extensions.flatMap(({ path }) => ["-e", path])];
   return { ...launch, args } satisfies PiLaunch;
 });

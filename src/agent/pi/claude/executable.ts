@@ -56,7 +56,7 @@ export function lookupClaudeInLoginShell(
  * What the user has chosen for the terminal. Otherwise the user's agent would take the place of ours,
  * often without its tools, and the style "Learning" would leave work to the user.
  */
-const NOT_FROM_USER = JSON.stringify({ agent: "", outputStyle: "default" });
+const NOT_FROM_USER = { agent: "", outputStyle: "default" };
 
 /**
  * Returns a script that starts Claude Code without the project's settings, which can name programs
@@ -66,6 +66,9 @@ const NOT_FROM_USER = JSON.stringify({ agent: "", outputStyle: "default" });
  *
  * The script also allows the bridge's tools. Many companies forbid the mode in which Claude Code
  * asks for no permission, and it would then refuse every call.
+ *
+ * The second file has settings for the script. As an argument, Claude Code would write them into
+ * its temporary folder, where a command can put a symlink to any file of the user.
  */
 export function claudeWithoutProjectSettings(
   agentDir: string,
@@ -73,12 +76,16 @@ export function claudeWithoutProjectSettings(
   bridgeEntryPath: string,
 ) {
   const executable = knownExecutable ?? executableOfBridge(bridgeEntryPath);
-  const options = `--setting-sources user --settings '${NOT_FROM_USER}' --allowedTools mcp__custom-tools`;
-  return {
-    path: join(agentDir, "claude"),
-    source: `#!/bin/sh\nexec ${quoteForShell(executable)} "$@" ${options}\n`,
-    mode: 0o700,
-  };
+  const settings = join(agentDir, "claude-settings.json");
+  const options = `--setting-sources user --settings ${quoteForShell(settings)} --allowedTools mcp__custom-tools`;
+  return [
+    {
+      path: join(agentDir, "claude"),
+      source: `#!/bin/sh\nexec ${quoteForShell(executable)} "$@" ${options}\n`,
+      mode: 0o700,
+    },
+    { path: settings, source: JSON.stringify(NOT_FROM_USER) },
+  ] as const;
 }
 
 function executableOfBridge(bridgeEntryPath: string): string {
