@@ -94,7 +94,7 @@ it("a chat can be stopped, and goes on after a crash of Pi or a server restart",
     script(
       "THINK about pelicans",
       bash("echo one"),
-      call("manage_todos", { action: "add", content: "Count" }),
+      call("manage_todos", { action: "add", content: "Count" }).replace("CALL", "WITH"),
     ),
   );
   expect(first.parts).toContainEqual(
@@ -123,6 +123,7 @@ it("a chat can be stopped, and goes on after a crash of Pi or a server restart",
   for (const file of globSync(join(home, ".claude/projects/*/*.jsonl")))
     expect(readFileSync(file, "utf8")).not.toContain('"entrypoint":"cli"');
   expect(heard()).toContain("pelicans");
+  expect(heard()).not.toContain("no tool result recorded");
   // The words about DuckDB are from the agent's AGENTS.md.
   expect(heard()).toMatch(/You are a Kelto agent.*uses a persistent DuckDB database/);
   // The path contains the word "pi", which the Claude bridge must not replace.

@@ -48,6 +48,18 @@ const CHANGES: readonly (readonly [find: string, replacement: string])[] = [
 		}
 		$&`,
   ],
+  // When the bridge writes the chat anew, such as after a stop, it keeps only the first result of an
+  // answer with several calls, unless all of them are in one message.
+  [
+    "const repaired = repairToolPairing(anthropicMessages);",
+    `const isResult = (message: any) => message?.content[0]?.type === "tool_result";
+	const joined: any[] = [];
+	for (const message of anthropicMessages) {
+		if (isResult(message) && isResult(joined.at(-1))) joined.at(-1).content.push(...(message.content as any[]));
+		else joined.push(message);
+	}
+	const repaired = repairToolPairing(joined);`,
+  ],
   // After the user has stopped an answer, the bridge writes the chat anew, as one from a terminal.
   // `claude --continue` in the same folder would go on with it, and write into it.
   [
