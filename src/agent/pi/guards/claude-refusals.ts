@@ -28,7 +28,7 @@ interface Call {
    * Resolves to the reason if the call is refused, and not before the earlier calls are decided. An
    * edit can need the file that the call before it writes.
    */
-  readonly verdict: Promise<string | undefined>;
+  verdict: Promise<string | undefined>;
   result?: unknown;
   /** Gives the result to Claude's program. Absent until the program asks for it. */
   deliver?: (result: unknown) => void;
@@ -39,16 +39,18 @@ const NOT_RUN = "The call was stopped before it ran";
 /** Calls that Claude has written and Pi has not finished, since the user's newest message. */
 let calls = new Map<string, Call>();
 
-function makeCall(earlier: Call | undefined): Call {
+function findOrAdd(known: Map<string, Call>, id: string): Call {
   const { promise, resolve } = Promise.withResolvers<string | undefined>();
-  return {
+  const call = known.get(id) ?? {
     isDecided: false,
     decide(refusal) {
       this.isDecided = true;
       resolve(refusal);
     },
-    verdict: Promise.all([promise, earlier?.verdict]).then(([refusal]) => refusal),
+    verdict: promise,
   };
+  known.set(id, call);
+  return call;
 }
 
 /**
@@ -79,7 +81,12 @@ const fromBridge = {
         if (type === "message_start") refuseUndecided();
         if (type === "message_start" || type === "message_stop") hasCompleteCall = false;
         if (block) isCall = block.type === "tool_use";
-        if (isCall && block?.id) mine.set(block.id, (newest = makeCall(newest)));
+        if (isCall && block?.id) {
+          const call = findOrAdd(mine, block.id);
+          const verdicts = Promise.all([call.verdict, newest?.verdict]);
+          call.verdict = verdicts.then(([refusal]) => refusal);
+          newest = call;
+        }
         if (isCall && type === "content_block_stop") hasCompleteCall = true;
         const { model, content } = message.message ?? {};
         for (const { tool_use_id: id = "", content: text } of Array.isArray(content) ? content : [])
@@ -95,10 +102,13 @@ const fromBridge = {
     }
   },
 
-  /** Called when Claude's program asks for the result of a call, so it has not refused the call. */
+  /**
+   * Called when Claude's program asks for the result of a call, so it has not refused the call. This
+   * can be before `listen` gets the call, because messages wait while Pi is busy.
+   */
   approve(id: string | undefined) {
     // Old versions of the program do not say which call they mean.
-    for (const call of id === undefined ? calls.values() : [calls.get(id)]) call?.decide();
+    for (const call of id === undefined ? calls.values() : [findOrAdd(calls, id)]) call.decide();
   },
 
   awaitResult(id: string, deliver: (result: unknown) => void) {

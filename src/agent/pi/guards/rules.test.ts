@@ -11,6 +11,7 @@ import {
 } from "../../work-dir/permission-rules.ts";
 import type { PiExtensionApi } from "../extension-api.ts";
 import { sandboxBash } from "./bash-sandbox.ts";
+import { afterApproval, heedClaudesRefusals } from "./claude-refusals.ts";
 import { detectGitWorktreeMetadata } from "./git-worktree.ts";
 import { decideExternalDirectoryAccess, judgeFileAccess } from "./path-access.ts";
 import { readOnlyPlaces } from "./read-only-places.ts";
@@ -141,6 +142,24 @@ it.runIf(process.platform === "linux")(
     expect(run()).toBe("");
   },
 );
+
+it("runs a call that Claude's program approves before Pi has read the call", async () => {
+  heedClaudesRefusals({ on() {} } as unknown as PiExtensionApi);
+  const { keltoClaudeCalls: calls } = globalThis as unknown as {
+    keltoClaudeCalls: {
+      listen(messages: AsyncIterable<object>): AsyncIterable<object>;
+      approve(id: string): void;
+    };
+  };
+  async function* messages() {
+    calls.approve("1");
+    yield { event: { type: "content_block_start", content_block: { type: "tool_use", id: "1" } } };
+  }
+  const tool = afterApproval({ execute: async (_id: string) => "ran" });
+  let result: Promise<unknown> | undefined;
+  for await (const _call of calls.listen(messages())) result = tool.execute("1");
+  expect(await result).toBe("ran");
+});
 
 it("finds the git data of a linked worktree, but not of a folder that only claims to be one", () => {
   const root = temporaryFolder();
