@@ -25,7 +25,12 @@ import { setUpTestAgentApplication } from "../runtimes/testing/test-agent-applic
 import { agentDatabasePath } from "../work-dir/database-file.ts";
 import { workDirsFolder } from "../work-dir/temporary-work-dir.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
-import { AGENT_CATALOG, checkAgentDuckDb, withAgentDuckDbConnection } from "./database.ts";
+import {
+  AGENT_CATALOG,
+  checkAgentDuckDb,
+  withAgentDuckDbConnection,
+  withDatabaseLock,
+} from "./database.ts";
 import { columnTypeToDcpFieldType } from "./dataset-nodes.ts";
 import { taggedDatasetFailureMessages } from "./failure-messages.ts";
 import { type HydrationRequest, hydrateTaggedDatasets } from "./hydrate.ts";
@@ -56,15 +61,15 @@ async function setUp() {
       }),
     );
   const hydrate = (...contextItems: unknown[]) => hydrateAs({}, contextItems);
-  const query = (sql: string, parameters?: unknown[]) =>
-    runPromise(
-      withAgentDuckDbConnection(duckdbPath, (connection) =>
-        Effect.promise(async () => {
-          await connection.run(`USE ${AGENT_CATALOG}`);
-          return runDuckDbQuery(connection, sql, parameters);
-        }),
-      ),
+  const query = (sql: string, parameters?: unknown[]) => {
+    const run = withAgentDuckDbConnection(duckdbPath, (connection) =>
+      Effect.promise(async () => {
+        await connection.run(`USE ${AGENT_CATALOG}`);
+        return runDuckDbQuery(connection, sql, parameters);
+      }),
     );
+    return withDatabaseLock(duckdbPath, () => runPromise(run));
+  };
   const tables = async () => (await query("SHOW TABLES")).map(({ name }) => name);
   return { ...cloud, workDir, duckdbPath, hydrate, hydrateAs, query, tables };
 }
