@@ -11,7 +11,12 @@ import {
   isLocalDesktopSourceEnabled,
 } from "../preferences/local-sources.ts";
 import { isExternalAuthBrowserSuppressed } from "../preferences/sign-in-browser.ts";
-import { type AuthRequestContext, findAuthRequestContext } from "./request-contexts.ts";
+import {
+  type AuthRequestContext,
+  findAuthRequestContext,
+  neededSignIns,
+  signInOf,
+} from "./request-contexts.ts";
 
 /** Returns `opened: false` if the user does not allow it. Rejects only if opening fails. */
 export async function openExternalAuthBrowser(
@@ -19,6 +24,7 @@ export async function openExternalAuthBrowser(
 ): Promise<OpenAuthBrowserAnswer> {
   const { url, provider, source, requestId, requestType, host } = request;
   const context = findAuthRequestContext(provider, requestId, host);
+  if (context !== undefined) neededSignIns.add(signInOf(context));
   const logged = {
     provider,
     source,

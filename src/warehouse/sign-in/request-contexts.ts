@@ -15,6 +15,13 @@ export interface AuthRequestContext {
 /** The requests in progress, oldest first. */
 const registered = new Set<AuthRequestContext>();
 
+/** The sign-ins that requests have needed, until a later request succeeds with the same sign-in. */
+export const neededSignIns = new Set<string>();
+
+/** Names a sign-in. Google has one for all projects, the others one for each host. */
+export const signInOf = ({ provider, host }: Pick<AuthRequestContext, "provider" | "host">) =>
+  provider === "bigquery" ? provider : `${provider} ${comparable(host)}`;
+
 /** Returns a function that removes exactly this registration. */
 export function registerAuthRequestContext(context: AuthRequestContext): () => void {
   const entry = { ...context };

@@ -23,17 +23,21 @@ export interface ClaimedRequest {
 
 const SQL_PREVIEW_LENGTH = 100;
 
-export function executeWork(request: ClaimedRequest, work: Work): Promise<void> {
+/** Returns false if a connection test has failed. Rejects if other work fails. */
+export async function executeWork(request: ClaimedRequest, work: Work): Promise<boolean> {
   switch (work.type) {
-    case "schema_scan":
-      return scanSchema(request, work);
-    case "catalog_preview":
-      return previewCatalog(request, work);
-    case "query_execution":
-      return executeQuery(request, work);
     case "connection_test":
       return testConnection(request);
+    case "schema_scan":
+      await scanSchema(request, work);
+      break;
+    case "catalog_preview":
+      await previewCatalog(request, work);
+      break;
+    case "query_execution":
+      await executeQuery(request, work);
   }
+  return true;
 }
 
 async function scanSchema(
@@ -118,23 +122,22 @@ async function queryCancelably(
 async function testConnection({ id, session, warehouse }: ClaimedRequest) {
   const label = labelOf(warehouse, "connection");
   log(`Testing ${label} for ${id}`, warehouse.logged);
-  const failure = await warehouseApplication()
-    .loadWarehouseHost()
-    .then((host) => warehouse.test(host))
-    .then(
-      () => log(`${capitalized(label)} test succeeded for ${id}`),
-      (error: unknown) => {
-        const line = `[desktop-zero] ${capitalized(label)} test failed for ${id}:`;
-        logWarehouseFailure("error", line, error);
-        return errorMessage(error);
-      },
-    );
+  let failure: string | undefined;
+  try {
+    await warehouse.test(await warehouseApplication().loadWarehouseHost());
+    log(`${capitalized(label)} test succeeded for ${id}`);
+  } catch (error) {
+    const line = `[desktop-zero] ${capitalized(label)} test failed for ${id}:`;
+    logWarehouseFailure("error", line, error);
+    failure = errorMessage(error);
+  }
   await submitDesktopQueryResult(session, id, {
     type: "connection_test",
     success: failure === undefined,
     message: failure ?? "Connection test successful",
   });
   log(`Result submitted for ${id}`);
+  return failure === undefined;
 }
 
 /** Log lines name the warehouse, except for Snowflake, which is the default. */

@@ -9,6 +9,7 @@ import { createScriptedDesktop } from "../../../platform/testing/scripted-deskto
 import type { WarehouseOperations } from "../../host/warehouse-host.ts";
 import { setAutoSyncEnabled } from "../../preferences/auto-sync.ts";
 import { setLocalDesktopSourceEnabled } from "../../preferences/local-sources.ts";
+import { openExternalAuthBrowser } from "../../sign-in/browser-gate.ts";
 import { findAuthRequestContext } from "../../sign-in/request-contexts.ts";
 import {
   setUpTestWarehouseApplication,
@@ -195,6 +196,28 @@ describe("the choice of requests", () => {
     expect([hostCalls, api.inputsOf("submitFailure"), api.inputsOf("heartbeat")].flat()).toEqual(
       [],
     );
+  });
+
+  it("lets other desktops claim a warehouse's requests first, from a sign-in page until one succeeds", async () => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const page = { url: "https://sign-in.example", provider: "snowflake", source: "" } as const;
+    const signIn = () => openExternalAuthBrowser(page).then(() => Promise.reject(new Error()));
+    const test = { type: "connection_test" };
+    const steps = [
+      { params: SNOWFLAKE, answer: signIn },
+      { params: { ...SNOWFLAKE, ...test }, answer: signIn, waits: true },
+      { params: { ...SNOWFLAKE, account: "other" } },
+      { params: { ...SNOWFLAKE, ...test }, waits: true },
+      { params: SNOWFLAKE },
+    ];
+    for (const [step, { params, answer = () => RESULT, waits = false }] of steps.entries()) {
+      answerOfHost = answer;
+      announce(row({ ...QUERY, ...params }, { id: `r${step}` }));
+      await vi.advanceTimersByTimeAsync(2_999);
+      expect(api.inputsOf("pickUp"), `step ${step}`).toHaveLength(waits ? step : step + 1);
+      await vi.advanceTimersByTimeAsync(1);
+      expect(api.inputsOf("pickUp")).toHaveLength(step + 1);
+    }
   });
 
   it("follows the user's settings, and starts waiting requests when they allow it", async () => {

@@ -6,7 +6,11 @@ import { withTimeLimit } from "../../../base/time-limit.ts";
 import { recordOrEmpty } from "../../../base/untyped-values.ts";
 import { logWarehouseFailure } from "../../failure-log.ts";
 import { isLegacyAutoSyncPaused } from "../../preferences/local-sources.ts";
-import { registerAuthRequestContext } from "../../sign-in/request-contexts.ts";
+import {
+  neededSignIns,
+  registerAuthRequestContext,
+  signInOf,
+} from "../../sign-in/request-contexts.ts";
 import {
   type PickUpOutcome,
   pickUpRequest,
@@ -22,6 +26,11 @@ import type { RequestsInProgress } from "./requests-in-progress.ts";
 import { decodeWarehouse } from "./warehouses.ts";
 
 const HEARTBEAT_MS = 10_000;
+/**
+ * How long other desktops can claim a request first while this one lacks a sign-in. The user may be
+ * at another computer, and signed in there.
+ */
+const HEAD_START_MS = 3_000;
 /** Time limit for telling the cloud that a request is given up, because another user signed in. */
 const GIVE_UP_LIMIT_MS = 3_000;
 
@@ -36,6 +45,10 @@ export async function runDesktopQueryRequest(
   // Must come before the first `await`, because the same row can arrive again at any moment.
   requests.inProgress.add(id);
   try {
+    if (neededSignIns.has(signInOf(serviceOf(row)))) {
+      await new Promise((resolve) => setTimeout(resolve, HEAD_START_MS));
+      if (session !== currentSession()) return "over";
+    }
     if (await claimDesktopQueryRequest(session, id)) await runClaimed(requests, session, row);
     return "over";
   } catch (error) {
@@ -94,17 +107,24 @@ async function giveUpRequest(session: CloudSession, id: string): Promise<void> {
  * removes the registration.
  */
 function registerSignInContext({ identity }: CloudSession, row: DesktopQueryRequest): () => void {
-  const { id, databaseConfigId, requestType, requestParams } = row;
+  const { id, databaseConfigId, requestType } = row;
   if (!(databaseConfigId || isLegacyAutoSyncPaused())) return () => {};
-  const { host, account, projectId } = recordOrEmpty(requestParams);
   return registerAuthRequestContext({
-    provider: providerOf(requestParams),
+    ...serviceOf(row),
     orgId: identity.orgId,
     databaseConfigId: databaseConfigId ?? undefined,
     requestId: id,
     requestType,
-    host: [host, account, projectId].find((value) => typeof value === "string"),
   });
+}
+
+/** Returns where the request needs the user to be signed in. */
+function serviceOf({ requestParams }: DesktopQueryRequest) {
+  const { host, account, projectId } = recordOrEmpty(requestParams);
+  return {
+    provider: providerOf(requestParams),
+    host: [host, account, projectId].find((value) => typeof value === "string"),
+  };
 }
 
 /** Returns a function that ends the heartbeat. */
@@ -133,7 +153,9 @@ async function decodeAndExecute(
   );
   if (Either.isRight(decoded)) {
     const { work, warehouse } = decoded.right;
-    return executeWork({ id, session, warehouse, requests }, work);
+    const isSignedIn = await executeWork({ id, session, warehouse, requests }, work);
+    if (isSignedIn) neededSignIns.delete(signInOf(serviceOf(row)));
+    return;
   }
   const provider = providerOf(requestParams);
   const named = provider === "snowflake" ? "" : `${PROVIDER_NAMES[provider]} `;
