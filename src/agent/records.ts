@@ -63,6 +63,8 @@ export interface PreloadedCsvDataset {
   readonly tableName: string;
   readonly nodeId: string;
   readonly rowCount: number;
+  /** The application's copy of the file. The agent must not learn this path. */
+  readonly storedPath: string;
 }
 
 /** A local CSV file that could not be loaded. */

@@ -62,7 +62,7 @@ it("kills the tool and its child processes when the application closes", async (
   await expect.poll(() => isProcessAlive(child())).toBe(false);
 });
 
-it("loads each local CSV dataset once, goes on after a failure, and reveals no file paths", async () => {
+it("loads each local CSV file once, goes on after a failure, and reveals no file paths", async () => {
   const { add, close, lost, root, preload: load } = await setUp();
   const input = {
     hasHeaders: false,
@@ -101,6 +101,8 @@ it("loads each local CSV dataset once, goes on after a failure, and reveals no f
 
   const later = await preload(new Map([[ids[0], preloaded[0]]]));
   expect(later.preloaded).toEqual([preloaded[1]]);
+  const ofEarlierFile = { ...preloaded[0], storedPath: "/private/place/earlier.csv" };
+  expect((await preload(new Map([[ids[0], ofEarlierFile]]))).preloaded).toEqual(preloaded);
   await close();
   expect(await preload()).toEqual({ preloaded: [], unmaterialized: [] });
 });

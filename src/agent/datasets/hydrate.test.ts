@@ -227,6 +227,7 @@ describe("the table names of loaded datasets", () => {
       tableName: "sales_2",
       nodeId: "n",
       rowCount: 1,
+      storedPath: "",
     };
     const [mine, theirs] = [add({ tableName: "sales" }), add({ tableName: "sales" })];
     const load = async (agentId: string, ...ids: string[]) =>
