@@ -55,7 +55,6 @@ async function setUp() {
         ...agent,
         contextItems,
         workDirContext: new WorkDirContext(workDir),
-        loadedTables: new Map(),
         sourceRunner: "server",
         ...more,
       }),
