@@ -132,6 +132,8 @@ export class ChatCopy {
     this.#retries.abort();
     const { signal: ended } = (this.#retries = new AbortController());
     const signal = AbortSignal.any([ended, quit]);
+    // A save that is under way can still fail, and this loop must then repeat it.
+    await this.#queue(async () => {});
     for (const seconds of RETRY_PAUSES_S) {
       do {
         if (ended.aborted || quit.aborted || (this.#isSaved && !this.#mayLackNewest)) return;
