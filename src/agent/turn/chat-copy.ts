@@ -136,10 +136,11 @@ export class ChatCopy {
     await this.#queue(async () => {});
     for (const seconds of RETRY_PAUSES_S) {
       do {
-        if (ended.aborted || quit.aborted || (this.#isSaved && !this.#mayLackNewest)) return;
+        if (ended.aborted || (this.#isSaved && !this.#mayLackNewest)) return;
         await delay(seconds * 1_000, undefined, { signal, ref: false }).catch(() => {});
         // A quit ends the pause, and then this is the last try.
         if (!ended.aborted) await this.#queue(() => this.#saveAgain()).catch(() => {});
+        if (quit.aborted) return;
       } while (this.#isOffline && seconds >= OFFLINE_PAUSE_S);
     }
   }
