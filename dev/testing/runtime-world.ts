@@ -48,6 +48,8 @@ export async function startWorld() {
     heard: "",
     /** The first characters of the prompts of all agents, including sub-agents. */
     beginnings: new Set<string>(),
+    /** The newest message of each request to the model, as JSON, also of those by sub-agents. */
+    newestMessages: [] as string[],
     /** The tools that the model was last offered, as JSON. */
     tools: "",
     headers: {} as IncomingHttpHeaders,
@@ -76,6 +78,7 @@ export async function startWorld() {
       if (!asked.tools?.length) return;
       const heard = JSON.stringify(asked.messages);
       cloud.beginnings.add(heard.slice(0, 100));
+      cloud.newestMessages.push(JSON.stringify(asked.messages.at(-1)));
       Object.assign(cloud, {
         heard,
         tools: JSON.stringify(asked.tools),
