@@ -20,8 +20,8 @@ export default defineConfig({
     silent: "passed-only",
     // These limits only stop tests that hang. On an overloaded machine a test can take ten times as
     // long.
-    testTimeout: 240_000,
-    hookTimeout: 240_000,
+    testTimeout: 600_000,
+    hookTimeout: 600_000,
     expect: { poll: { timeout: 120_000, interval: 20 } },
   },
 });

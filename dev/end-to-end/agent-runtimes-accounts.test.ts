@@ -16,8 +16,6 @@ import { loopbackServer } from "../../src/base/testing/loopback-server.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, startWorld } from "../testing/runtime-world.ts";
 
-vi.setConfig({ testTimeout: 600_000 }); // every change of accounts restarts OpenCode
-
 it("OpenCode uses the user's own account in an outage, until it is removed", async () => {
   const { cloud, runtimes, context, log } = await startWorld();
   cacheShortModelList();

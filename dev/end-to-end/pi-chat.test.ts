@@ -37,9 +37,6 @@ import {
 } from "../testing/pi-chat.ts";
 import { processesThatUse } from "../testing/running-desktop.ts";
 
-// A test starts Pi up to three times, and Claude for every message.
-vi.setConfig({ testTimeout: 600_000 });
-
 const LOOPBACK_TOKEN = "planted-loopback-token";
 const GREETING = "Hello from the scripted model.";
 

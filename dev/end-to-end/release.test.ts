@@ -120,7 +120,7 @@ describe.runIf(process.platform === "linux")("a release", () => {
     };
     desktop = startProgram([application("AppRun")], at("home"), env);
     cleanUp.defer(() => killProcessesThatUse(root));
-  }, 600_000); // packaging takes minutes on an overloaded machine
+  });
   beforeEach(({ onTestFailed }) => onTestFailed(() => console.error(desktop.log())));
   afterAll(() => cleanUp.disposeAsync());
 
