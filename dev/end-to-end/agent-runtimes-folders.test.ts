@@ -12,8 +12,6 @@ import { readFileIfPresent } from "../../src/base/read-file-if-present.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, ODD_FOLDER_NAME, startWorld } from "../testing/runtime-world.ts";
 
-vi.setConfig({ testTimeout: 480_000 }); // every chat starts an OpenCode
-
 it("the agent loads no foreign OpenCode plugins, and no rules from the user's home", async () => {
   const { root, home, temporary, cloud, runtimes, context, commands, workDirs } =
     await startWorld();

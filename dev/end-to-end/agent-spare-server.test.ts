@@ -11,8 +11,6 @@ import { runPromise } from "../../src/base/run-promise.ts";
 import { runtimeChat } from "../testing/runtime-chat.ts";
 import { bash, ODD_FOLDER_NAME, startWorld } from "../testing/runtime-world.ts";
 
-vi.setConfig({ testTimeout: 480_000 });
-
 const GREETING = "Hello from the scripted model.";
 const PLUGIN = `import { appendFileSync } from "node:fs";
 const tell = (moment) => appendFileSync("TOLD", moment + " " + process.env.HALVEX_AGENT_ID + "\\n");
