@@ -17,6 +17,7 @@ it("stages no plugin without its libraries", async () => {
     "lib/halvex-rpc.ts",
     "newest-token.ts",
     "openai-account.ts",
+    "utf8-only.ts",
   ]);
   writeFiles(resources, { "plugins/halvex-email-send.ts": "" });
   await expect(stageOpencodePlugins(temporary, false)).rejects.toThrow("not fully staged");
