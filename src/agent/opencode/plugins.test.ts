@@ -17,6 +17,7 @@ it("stages no plugin without its libraries", async () => {
     "lib/halvex-rpc.ts",
     "newest-token.ts",
     "openai-account.ts",
+    "turn-instructions.ts",
     "utf8-only.ts",
   ]);
   writeFiles(resources, { "plugins/halvex-email-send.ts": "" });
