@@ -34,7 +34,7 @@ const desktop = createChromiumDesktop({
 const loaders = createServiceLoaders(desktop, mainScripts);
 
 startInstrumentation(desktop.app, checkout);
-await useProxyOfUser();
+useProxyOfUser();
 try {
   const { loadShell } = await import("./shell.ts");
   await loadShell({ desktop, loaders, mainScripts, worktreeSlug: desktopWorktreeSlug(checkout) });
