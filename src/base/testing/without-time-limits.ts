@@ -8,8 +8,9 @@ import { vi } from "vitest";
 export async function withoutTimeLimits<T>(work: () => Promise<T>): Promise<T> {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const faked = globalThis.setTimeout;
-  const immediateOrNever = (run: () => void, ms?: number) =>
-    ms ? faked(run, ms) : setImmediate(run);
+  // If a test has already faked something else, such as `Date`, these are real timers, and can fire.
+  const immediateOrNever = (run: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) =>
+    ms ? faked(run, ms, ...given) : setImmediate(run, ...given);
   globalThis.setTimeout = immediateOrNever as typeof setTimeout;
   try {
     return await work();
