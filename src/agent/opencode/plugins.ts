@@ -19,12 +19,12 @@ const GATEWAY_PLUGIN_FILE = "bifrost-session-stickiness.ts";
 /** Our plugins for every chat, besides the two that `foreign-settings.ts` copies. */
 const OWN_PLUGINS = [
   "after-compaction.ts",
+  "broken-off-answers.ts",
   "exit-code.ts",
   "lossless-changes.ts",
   "newest-token.ts",
   "no-downloaded-rules.ts",
   "one-file-search.ts",
-  "unfinished-answer.ts",
 ];
 
 /**
