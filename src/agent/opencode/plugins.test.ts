@@ -16,6 +16,7 @@ it("stages no plugin without its libraries", async () => {
   });
   expect((await stageOpencodePlugins(temporary, false)).stagedEntries).toEqual([
     "after-compaction.ts",
+    "before-compaction.ts",
     "broken-off-answers.ts",
     "exit-code.ts",
     "lib/halvex-rpc.ts",

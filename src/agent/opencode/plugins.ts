@@ -19,6 +19,7 @@ const GATEWAY_PLUGIN_FILE = "bifrost-session-stickiness.ts";
 /** Our plugins for every chat, besides the two that `foreign-settings.ts` copies. */
 const OWN_PLUGINS = [
   "after-compaction.ts",
+  "before-compaction.ts",
   "broken-off-answers.ts",
   "exit-code.ts",
   "lossless-changes.ts",
