@@ -18,7 +18,6 @@ import {
   AuthBridgePortHandoff,
   type AuthBridgeResponse,
   type AuthBridgeResults,
-  type DatabricksStoredToken,
   type GoogleTokenRequest,
   type OpenAuthBrowserRequest,
 } from "../ipc-protocol.ts";
@@ -70,8 +69,6 @@ export const layerAuthBridgeClient = (parent: ParentChannel | undefined) =>
 
 // For the warehouse drivers: the vendors' libraries call these functions from outside Effect.
 export const readToken = (host: string) => callCurrent("readToken", { host });
-export const persistToken = (host: string, token: DatabricksStoredToken) =>
-  callCurrent("persistToken", { host, token });
 export const clearToken = (host: string, isRenewable = false) =>
   callCurrent("clearToken", { host, isRenewable });
 export const ensureAccessToken = (host: string, isFromWindow = false) =>
