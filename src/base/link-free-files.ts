@@ -53,7 +53,7 @@ export const linkFreeOperations = {
   // Waits until another process writes into a named pipe, as `cat` does.
   readFile: (path: string) =>
     inFolderOf(path, (file) => readFile(file, { flag: O_RDONLY | NO_LINK })),
-  writeFile: (path: string, content: string) =>
+  writeFile: (path: string, content: string | Uint8Array) =>
     inFolderOf(path, (file) =>
       writeFile(file, content, { flag: O_WRONLY | O_CREAT | O_TRUNC | NO_LINK }),
     ),

@@ -63,6 +63,27 @@ export interface PiTool<Input> {
   execute(toolCallId: string, input: Input, signal?: AbortSignal): Promise<PiToolResult>;
 }
 
+/** What a tool gets besides its input. */
+export interface PiToolContext {
+  readonly sessionManager: {
+    /** Returns the chat, the oldest message first. */
+    getBranch(): readonly { readonly message?: PiMessage }[];
+  };
+}
+
+type PiMessage =
+  | { readonly role: "user" }
+  | {
+      readonly role: "assistant";
+      readonly content: readonly { readonly id?: string; readonly arguments?: object }[];
+    }
+  | {
+      readonly role: "toolResult";
+      readonly toolCallId: string;
+      readonly content: readonly { readonly text?: string }[];
+      readonly details?: { readonly knownFiles?: Readonly<Record<string, string>> };
+    };
+
 export interface PiToolResult {
   readonly content: readonly { readonly type: "text"; readonly text: string }[];
   readonly details: unknown;
