@@ -5,6 +5,7 @@
 import { statSync } from "node:fs";
 import { errorMessage } from "../../../base/error-cause.ts";
 import { holdFolder } from "../../../base/link-free-files.ts";
+import { realPath } from "../../../base/real-path.ts";
 import { quoteForShell } from "../../../base/shell-words.ts";
 import type { PiBlock, PiExtensionApi } from "../extension-api.ts";
 import { removePlantedCommondirs } from "./git-commondir.ts";
@@ -60,11 +61,19 @@ export function sandboxBash(
   let isReady = false;
   let problem = "sandbox initialization has not completed";
   const running = new Set<string>();
+  /** Open while commands run, because the user can move or rename the folder meanwhile. */
+  let folder: ReturnType<typeof holdFolder> | undefined;
+  const leaveFolder = () => {
+    const place = folder && realPath(folder.path);
+    folder?.[Symbol.dispose]();
+    folder = undefined;
+    if (place !== undefined) removePlaceholders(place);
+  };
   const reset = () => sandbox.reset().catch(() => {});
   /** Returns whether the call ran in the sandbox. */
   const end = (toolCallId: string) => {
     const wasRunning = running.delete(toolCallId);
-    if (wasRunning && running.size === 0) removePlaceholders(cwd);
+    if (wasRunning && running.size === 0) leaveFolder();
     return wasRunning;
   };
 
@@ -106,6 +115,7 @@ export function sandboxBash(
     }
     running.add(toolCallId);
     try {
+      folder ??= holdFolder(cwd);
       await addPlaceholders(cwd);
       const guarded = process.platform === "linux" ? `${folderCheck(cwd)}\n${command}` : command;
       const wrapped = await sandbox.wrapWithSandbox(guarded, undefined, undefined, undefined, {
@@ -133,7 +143,7 @@ export function sandboxBash(
     isReady = false;
     if (running.size > 0) {
       removePlantedCommondirs(gitDirs);
-      removePlaceholders(cwd);
+      leaveFolder();
     }
     await reset();
   });
