@@ -7,6 +7,8 @@ import type { AttachedRepository } from "../context/attached-repositories.ts";
 import { fillText, readText } from "./text.ts";
 
 const ANY_REPOSITORY = "<owner/repo-name>";
+const WORKING_DIRECTORY =
+  "this is already your working directory, so never clone it. Leave what `kelto` keeps in it for this chat out of commits, copies and archives: `.kelto/`, `_log/`, `dag-*.json`, and its folders in `nodes/`, `viz/`, `artifacts/` and `reports/`";
 
 /** `folder` is the folder in which the agent works. */
 export function attachedRepositoriesSection(
@@ -20,10 +22,7 @@ export function attachedRepositoriesSection(
     const elsewhere = folders[0]
       ? `you cannot use the user's folder ${folders[0]}, and changes in a clone never reach it. If they want it changed, ask them to attach it again, or in a new chat. Otherwise, ${clone}`
       : clone;
-    const way =
-      folder !== undefined && folders.includes(folder)
-        ? "this is already your working directory, so never clone it"
-        : elsewhere;
+    const way = folder !== undefined && folders.includes(folder) ? WORKING_DIRECTORY : elsewhere;
     return `- ${name} (${focus}): ${way}`;
   });
   const hasFocus = repositories.some(({ pathPatterns }) => pathPatterns.length > 0);
