@@ -1,6 +1,7 @@
 /**
  * Prepares what the model call needs: attached files, the agent's session, datasets and the prompt.
  */
+import { existsSync } from "node:fs";
 import { convertToModelMessages, type ModelMessage } from "ai";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
@@ -40,6 +41,8 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   const { context, runtime } = turn;
   const { messages } = turn.request;
   await ensureDatabaseFolder(turn.cwd).catch(() => {}); // a repository may be read-only
+  // `git clean -fdx` deletes the database. Its tables must be loaded again.
+  if (!existsSync(agentDatabasePath(turn.cwd))) runtime.preloadedCsvDatasets.clear();
   const files = fileContextItems(messages);
   if (files.length > 0) {
     // This also removes the descriptions that earlier turns have added, so it runs even if no
