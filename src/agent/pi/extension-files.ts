@@ -59,10 +59,14 @@ export function toolGateFile(start: PiStart): AgentFile | undefined {
   ]);
 }
 
-export function gitExcludesFile({ agentDir, env }: PiStart): AgentFile | undefined {
-  if (process.platform !== "linux") return undefined;
-  return { path: join(agentDir, "git-excludes"), source: sandboxGitExcludes(homeOf(env)) };
+export function gitExcludesFile(start: PiStart): AgentFile | undefined {
+  const path = gitExcludesPath(start);
+  if (path === undefined) return undefined;
+  return { path, source: sandboxGitExcludes(start.env, homeOf(start.env)) };
 }
+
+const gitExcludesPath = ({ agentDir }: PiStart) =>
+  process.platform === "linux" ? join(agentDir, "git-excludes") : undefined;
 
 /**
  * What agents cannot learn from the errors. At a protected file, `git checkout` only prints an error
@@ -107,7 +111,7 @@ export function fsGuardFile(start: PiStart): AgentFile | undefined {
 
 function bashSandboxFile(start: PiStart): AgentFile {
   const { cwd, env, rules = [], readOnly, workDirs } = start;
-  const gitExcludesPath = gitExcludesFile(start)?.path;
+  const excludes = gitExcludesPath(start);
   const pathValue = sandboxPathValue(env["PATH"]);
   const gitMetadataPaths = detectGitWorktreeMetadata(cwd);
   const policy = buildSandboxPolicy({
@@ -117,9 +121,7 @@ function bashSandboxFile(start: PiStart): AgentFile {
     rules,
     gitMetadataPaths,
     pathValue: env["PATH"],
-    applicationPaths: [gitExcludesPath, socketFilterFolder(start)].filter(
-      (path) => path !== undefined,
-    ),
+    applicationPaths: [excludes, socketFilterFolder(start)].filter((path) => path !== undefined),
     readOnly,
     workDirs,
     localCache: localCacheOf(env),
@@ -135,7 +137,7 @@ function bashSandboxFile(start: PiStart): AgentFile {
     `import { SandboxManager } from ${json(pathToFileURL(start.sandboxEntryPath))};`,
     `import { sandboxBash } from ${json(piExtensionUrl("piBashSandbox"))};`,
     `const POLICY = ${json(policy)};`,
-    `const SETTINGS = ${json({ pathValue, gitExcludesPath, gitDirs, sockets: sandboxSockets(workDirs.all), cwd })};`,
+    `const SETTINGS = ${json({ pathValue, gitExcludesPath: excludes, gitDirs, sockets: sandboxSockets(workDirs.all), cwd })};`,
     "export default (pi) => sandboxBash(pi, SandboxManager, POLICY, SETTINGS);",
   ]);
 }
