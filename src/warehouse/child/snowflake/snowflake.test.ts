@@ -205,21 +205,26 @@ describe("Snowflake, through its own SDK", () => {
   it("cancels a query during the sign-in, before it starts, and while it runs", async () => {
     const { snowflake, browser, request, log, temporaryFiles } = await setUp();
     const signingIn = request(params("long"));
-    browser.person = async (url) => {
-      await withoutTimeLimits(() => host.cancelSnowflakeQuery(signingIn.requestId));
-      await allowSnowflakeSignIn(url);
-    };
+    const page = Promise.withResolvers<string>();
+    browser.person = async (url) => page.resolve(url);
+    const neverSent = failureOf(host.executeSnowflakeQuery(signingIn));
+    const url = await page.promise;
+    await withoutTimeLimits(() => host.cancelSnowflakeQuery(signingIn.requestId));
+    expect(await neverSent).toEqual({
+      _tag: "QueryCancelled",
+      message: "The query was cancelled before it started",
+    });
+    await allowSnowflakeSignIn(url);
     const cancelled = {
       _tag: "QueryCancelled",
       message: "Snowflake query failed: SQL execution canceled",
     };
-    expect(await failureOf(host.executeSnowflakeQuery(signingIn))).toEqual(cancelled);
     const early = { ...request(params("long")), initialCancelPending: true };
     expect(await failureOf(host.executeSnowflakeQuery(early))).toEqual(cancelled);
 
     const running = request(params("long"));
     const failure = failureOf(host.executeSnowflakeQuery(running));
-    await expect.poll(() => snowflake.statements.filter((sql) => sql === "long")).toHaveLength(3);
+    await expect.poll(() => snowflake.statements.filter((sql) => sql === "long")).toHaveLength(2);
     await host.executeSnowflakeQuery(request(params("one")));
     await withoutTimeLimits(() => host.cancelSnowflakeQuery(running.requestId));
     expect(await failure).toEqual(cancelled);
