@@ -113,7 +113,8 @@ export function thriftService(
       };
     },
     CancelOperation: (request) => {
-      find(request).isCancelled = true;
+      const operation = find(request);
+      operation.isCancelled = operation.answer === "runs"; // one that has ended stays as it is
       onCancel();
       return {};
     },

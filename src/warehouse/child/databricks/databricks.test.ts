@@ -430,6 +430,20 @@ describe("Databricks, through its own library", () => {
     expect([await failure, databricks.cancels]).toMatchObject([{ _tag: "QueryCancelled" }, 2]);
   });
 
+  it("delivers the result of a statement that has changed data before the cancel arrives", async () => {
+    const { vendors, databricks, request } = await setUp();
+    const change = request(params("insert into t select long"));
+    const done = host.executeDatabricksQuery(change);
+    await expect.poll(() => databricks.statements).toHaveLength(1);
+    const asked = Promise.withResolvers<ServerResponse>();
+    vendors.disturb(place.httpPath, asked.resolve);
+    const status = await asked.promise;
+    databricks.finishRunning({ columns: { num_affected_rows: "INT" }, rows: [[1]] });
+    await withoutTimeLimits(() => host.cancelDatabricksQuery(change.requestId));
+    status.destroy(); // the process asks again, now after the cancel
+    expect([await done, databricks.cancels]).toMatchObject([{ rowCount: 1 }, 1]);
+  });
+
   it("fails if no warehouse is at the address, and stops waiting at a cancel", async () => {
     const { vendors, databricks, request } = await setUp();
     for (const [path, answers] of [

@@ -33,6 +33,11 @@ export interface DatabricksCancelHandle {
   readonly cancel: () => Promise<unknown>;
 }
 
+/** The part that we use of the library's internal statement. */
+interface StatementBackend {
+  readonly cancel: () => Promise<unknown>;
+}
+
 /** A session or statement of Databricks' library. */
 interface Closeable {
   close(): Promise<unknown>;
@@ -60,7 +65,10 @@ export async function* runInSession(
     });
     onRun?.();
     opened.unshift(operation);
-    const cancel = () => operation.cancel();
+    // After `operation.cancel`, the library would report every statement as cancelled, also one
+    // that had changed data before the cancel arrived.
+    const { backend } = operation as unknown as { readonly backend: StatementBackend };
+    const cancel = () => backend.cancel();
     await reportQueryStart("[databricks-oauth]", onQueryStart, { cancel });
     // Databricks' library can wait too, but it waits up to 15 minutes on a connection that is dead,
     // for example after the computer's sleep.
