@@ -128,11 +128,21 @@ export class UploadFailed extends Schema.TaggedError<UploadFailed>()("UploadFail
   body: OptionalString,
 }) {}
 
+/** Every error with which the warehouse process itself answers a query. */
+const QueryError = Schema.Union(
+  QueryAuthError,
+  QueryCancelled,
+  QueryFailed,
+  QueryTimeout,
+  UploadFailed,
+);
+export const isQueryError = Schema.is(QueryError);
+
 const error = Schema.Union(QueryAuthError, QueryFailed);
 const execution = <Params>(params: Schema.Schema<Params>) => ({
   payload: ExecuteWarehouseQueryRequest(params),
   success: ExecuteWarehouseQueryResult,
-  error: Schema.Union(QueryAuthError, QueryCancelled, QueryFailed, QueryTimeout, UploadFailed),
+  error: QueryError,
 });
 
 export const WarehouseRpcGroup = RpcGroup.make(

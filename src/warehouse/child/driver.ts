@@ -52,6 +52,22 @@ export interface StatementWatch<Handle> {
   readonly cancelled?: AbortSignal | undefined;
 }
 
+/** Sends a statement. `hasNotBegun` tells from the error that the warehouse surely does not run it. */
+export async function submitStatement<Answer>(
+  { onRun }: Pick<StatementWatch<never>, "onRun">,
+  submit: () => Promise<Answer>,
+  hasNotBegun: (error: unknown) => boolean,
+): Promise<Answer> {
+  try {
+    const answer = await submit();
+    onRun?.();
+    return answer;
+  } catch (error) {
+    if (!hasNotBegun(error)) onRun?.();
+    throw error;
+  }
+}
+
 /**
  * Waits until a connection or session has opened. If `ended` is aborted first, closes it as soon as
  * it opens.

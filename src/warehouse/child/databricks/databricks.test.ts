@@ -4,6 +4,7 @@ import { failureOf, setUpTestWarehouseHost } from "../../../../dev/testing/test-
 import type { DatabricksType } from "../../../../dev/vendors/databricks-arrow.ts";
 import { databricksStandIn } from "../../../../dev/vendors/databricks.ts";
 import { startVendors } from "../../../../dev/vendors/server.ts";
+import { loopbackServer } from "../../../base/testing/loopback-server.ts";
 import { withoutTimeLimits } from "../../../base/testing/without-time-limits.ts";
 import { warehouseOperations as host } from "../../host/warehouse-host.ts";
 import {
@@ -443,6 +444,27 @@ describe("Databricks, through its own library", () => {
     status.destroy(); // the process asks again, now after the cancel
     expect([await done, databricks.cancels]).toMatchObject([{ rowCount: 1 }, 1]);
   });
+
+  it.each([
+    { sql: "insert into t table s", outcome: "done", isInDoubt: true },
+    { sql: "select 1; insert into t table s", outcome: "done", isInDoubt: true },
+    { sql: "select 'insert'", outcome: "done", isInDoubt: false },
+    { sql: "insert into t table s", outcome: "failed", isInDoubt: false },
+  ])(
+    "says in an error whether the statement may have changed data: $sql, $outcome: $isInDoubt",
+    async ({ sql, outcome, isInDoubt }) => {
+      const { databricks, request } = await setUp();
+      const table = { columns: { a: "INT" as const }, rows: [[1]] };
+      databricks.answers.set(sql, outcome === "done" ? table : "[DIVIDE_BY_ZERO] Division by zero");
+      const storage = await loopbackServer((_request, response) => {
+        response.writeHead(403).end("Expired");
+      });
+      const query = { ...request(params(sql)), uploadUrl: storage.url };
+      const { message } = await failureOf(host.executeDatabricksQuery(query));
+      expect(message).toContain(outcome === "done" ? "S3 upload failed" : "DIVIDE_BY_ZERO");
+      expect(message.includes("may have changed data")).toBe(isInDoubt);
+    },
+  );
 
   it("fails if no warehouse is at the address, and stops waiting at a cancel", async () => {
     const { vendors, databricks, request } = await setUp();

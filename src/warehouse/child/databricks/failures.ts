@@ -139,7 +139,7 @@ function omittedReason(failure: Error): string | null | undefined {
 }
 
 /** Whether the statement itself failed. */
-const isFailureOfStatement = (error: unknown): boolean =>
+export const isFailureOfStatement = (error: unknown): boolean =>
   STATEMENT_FAILURES.has(partsOf(error).errorCode);
 
 /** Returns null if the response lacks the header, and undefined if the error has no response. */
