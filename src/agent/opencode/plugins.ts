@@ -21,6 +21,7 @@ const OWN_PLUGINS = [
   "after-compaction.ts",
   "before-compaction.ts",
   "broken-off-answers.ts",
+  "calls-in-order.ts",
   "command-output.ts",
   "exit-code.ts",
   "file-changes/change-files.ts",
