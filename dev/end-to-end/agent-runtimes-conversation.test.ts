@@ -39,6 +39,8 @@ it("an agent can answer, run tools, load a skill and ask the user in one chat", 
   const edit = { oldString: "name", newString: "first_name" };
   expect(await call("edit", { filePath: "latin1.csv", ...edit })).toContain("is not UTF-8");
   expect(await call("edit", { filePath: "utf8.csv", ...edit })).toContain("applied successfully");
+  // OpenCode does not check the arguments, and the text would become "undefined".
+  expect(await call("edit", { filePath: "utf8.csv", oldString: "name" })).toContain("`newString`");
   const write = { filePath: "utf8.csv", content: "New" };
   expect(await call("write", write)).toMatch(/text that you have not seen.*first_name;André$/s);
   expect(await call("write", write)).toContain("Wrote file successfully");

@@ -75,6 +75,7 @@ it.each([
   { file: "one  \ntwo\t\n", old: "one\ntwo\n", new: "one\nTWO\n", gives: "one  \nTWO\t\n" },
   { file: "one\ntwo", old: "two\n", new: "three\n", gives: "one\nthree" },
   { file: "price", old: "price", new: "$& $' $$", gives: "$& $' $$" },
+  { file: "a\r\n\r\nb\r\n", old: "\n\nb", new: "", gives: "a\r\n" },
   { file: "a a a", old: "a", new: "b", isForAll: true, gives: "b b b" },
   // The user has changed the place meanwhile.
   {

@@ -2,42 +2,51 @@
  * Gives an agent's change the indentation that its lines have in the file. The model can have
  * written it wrong, or the user has put the lines into a block since.
  */
-import { patternOf, withLineEnd } from "./find-text.ts";
+import { type FileText, plainLines, withLineEnd } from "./find-text.ts";
 
 type Shift = (indentation: string) => string | undefined;
 
 /** Returns undefined if the old lines are not there, or if it is not clear where the new ones go. */
 export function indentedAsIn(
-  text: string,
+  file: FileText,
   oldText: string,
   newText: string,
 ): { readonly oldText: string; readonly newText: string } | undefined {
-  const [oldLines, newLines] = [linesOf(oldText), linesOf(newText)];
+  const wanted = plainLines(oldText.replace(/\n$/, ""));
   // One line does not show how others are indented, and lines like "});" are in many places.
-  if (oldLines.filter((line) => /[\p{L}\p{N}]/u.test(line)).length < 2) return undefined;
-  const pattern = oldLines
-    .map((line, index) => (!line && index > 0 ? "" : `[ \\t]*${patternOf(line.trim())}`))
-    .join("[ \\t]*\\r?\\n");
-  const [place, other] = text.matchAll(new RegExp(`(?<![^\\n\\uFEFF])(?=(${pattern}))`, "g"));
-  if (!place || other) return undefined;
+  if (wanted.filter((line) => /[\p{L}\p{N}]/u.test(line)).length < 2) return undefined;
+  const lines = file.lines();
+  const [place, other] = lines.flatMap((_, start) =>
+    wanted.every((line, index) => line === lines[start + index]) ? [start] : [],
+  );
+  if (place === undefined || other !== undefined) return undefined;
 
-  const ownLines = linesOf(place[1]!);
-  const pairs = oldLines.flatMap((line, index) =>
-    line.trim() ? [{ old: indentationOf(line), own: indentationOf(ownLines[index]!) }] : [],
+  const ownLines = file.text
+    .replace("\uFEFF", "")
+    .split("\n", place + wanted.length)
+    .slice(place);
+  const [oldLines, newLines] = [oldText, newText].map((text) => withLineEnd(text).split("\n"));
+  const pairs = wanted.flatMap((line, index) =>
+    line ? [{ old: indentationOf(oldLines![index]!), own: indentationOf(ownLines[index]!) }] : [],
   );
   const shift = pairs
     .flatMap(({ old, own }) => possibleShifts(old, own))
     .find((possible) => pairs.every(({ old, own }) => possible(old) === own));
-  const shifted = newLines.map((line) => {
+  const [shiftedOld, shiftedNew] = [oldLines, newLines].map((each) => shifted(each!, shift));
+  return shiftedOld === undefined || shiftedNew === undefined
+    ? undefined
+    : { oldText: shiftedOld, newText: shiftedNew };
+}
+
+const indentationOf = (line: string) => /^[ \t]*/.exec(line)![0];
+
+function shifted(lines: readonly string[], shift: Shift | undefined): string | undefined {
+  const result = lines.map((line) => {
     const indentation = line.trim() ? shift?.(indentationOf(line)) : "";
     return indentation === undefined ? undefined : indentation + line.trimStart();
   });
-  if (!shift || shifted.includes(undefined)) return undefined;
-  return { oldText: place[1]!, newText: shifted.join("\n") };
+  return result.includes(undefined) ? undefined : result.join("\n");
 }
-
-const linesOf = (text: string) => withLineEnd(text).split("\n");
-const indentationOf = (line: string) => /^[ \t]*/.exec(line)![0];
 
 /** For a line that has the indentation `own` in the file, and `old` in the old text. */
 function possibleShifts(old: string, own: string): Shift[] {

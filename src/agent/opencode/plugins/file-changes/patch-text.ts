@@ -2,7 +2,7 @@
  * Applies patches in the format of OpenAI's models. Such a patch has a section for each file, and
  * in it hunks: lines to add (`+`) and to remove (`-`), with some lines around them.
  */
-import { findText, lineEndAt, missing, type Place, withLineEnd } from "./find-text.ts";
+import { FileText, lineEndAt, missing, type Place, withLineEnd } from "./find-text.ts";
 import { indentedAsIn } from "./indentation.ts";
 import { type Change, changed, changesFor, inWholeLines } from "./replace-text.ts";
 
@@ -77,17 +77,18 @@ function hunksOf(lines: readonly string[]): Hunk[] {
 }
 
 function updated(text: string, lines: readonly string[]): string {
+  const file = new FileText(text);
   const changes: Change[] = [];
   let from = 0;
   for (const { head, lines: all } of hunksOf(lines)) {
-    const headStart = head ? startOfHead(text, head, from) : undefined;
+    const headStart = head ? startOfHead(file, head, from) : undefined;
     // Blank lines at the end can also separate this hunk from the next one.
     const trimmed = all.slice(0, all.findLastIndex((line) => line.trim()) + 1);
-    const rows = findLines(text, oldLines(all)).length > 0 ? all : trimmed;
+    const rows = findLines(file, oldLines(all)).length > 0 ? all : trimmed;
     if (rows.length > 0) {
       const change = oldLines(rows)
-        ? changeOf(text, rows, from, headStart)
-        : replaceLines(text, lineAbove(text, head, headStart), [" ", ...rows]);
+        ? changeOf(file, rows, from, headStart)
+        : replaceLines(file, lineAbove(file, head, headStart), [" ", ...rows]);
       changes.push(change);
       from = change.end;
     } else from = headStart ?? from; // a class, and then one of its functions
@@ -99,47 +100,51 @@ const linesWithout = (sign: string, rows: readonly string[]) =>
   rows.flatMap((row) => (row.startsWith(sign) ? [] : [`${row.slice(1)}\n`])).join("");
 const oldLines = (rows: readonly string[]) => linesWithout("+", rows);
 
-/** The byte order mark is in front of the first line. */
-const LINE_START = "(?<![^\\n\uFEFF])";
+const findLines = (file: FileText, lines: string) =>
+  file.find(lines, { isStart: ({ start }) => start === startOfLine(file, start) });
 
-const findLines = (text: string, lines: string) => findText(text, lines, { before: LINE_START });
+function startOfLine({ text }: FileText, place: number): number {
+  const start = place && text.lastIndexOf("\n", place - 1) + 1;
+  return start === 0 && text.startsWith("\uFEFF") ? 1 : start;
+}
 
 /** Returns where the line starts that a hunk names after `@@`, if only one can be meant. */
-function startOfHead(text: string, head: string, from: number): number | undefined {
-  const found = findText(text, head, { before: `${LINE_START}[^\\n]*` });
-  const later = found.filter(({ start }) => start >= from);
-  return [found, later].find((places) => places.length === 1)?.[0]?.start;
+function startOfHead(file: FileText, head: string, from: number): number | undefined {
+  const found = new Set(file.find(head).map(({ start }) => startOfLine(file, start)));
+  const later = [...found].filter((start) => start >= from);
+  return [[...found], later].find((places) => places.length === 1)?.[0];
 }
 
 /** Hunks follow each other in the file, and each is below its head. */
 function changeOf(
-  text: string,
+  file: FileText,
   rows: readonly string[],
   from: number,
   headStart = Infinity,
 ): Change {
   const old = oldLines(rows);
-  const found = findLines(text, old);
+  const found = findLines(file, old);
   if (found.length === 0) {
-    const indented = indentedAsIn(text, old, linesWithout("-", rows));
-    if (!indented) throw new Error(missing(text, old));
-    return changesFor(text, indented)[0]!;
+    const indented = indentedAsIn(file, old, linesWithout("-", rows));
+    if (!indented) throw new Error(missing(file, old));
+    return changesFor(file, indented)[0]!;
   }
   const later = found.filter(({ start }) => start >= from);
   const belowHead = later.filter(({ start }) => start >= headStart).slice(0, 1);
   const [place] = [found, later, belowHead].find((places) => places.length === 1) ?? [];
-  if (place) return replaceLines(text, place, rows);
+  if (place) return replaceLines(file, place, rows);
   throw new Error(`These lines are there ${found.length} times. Add lines around them:\n${old}`);
 }
 
 /** Returns the line below which a hunk only adds lines: its head, or the last line of the file. */
-function lineAbove(text: string, head: string, headStart: number | undefined): Place {
-  if (head && headStart === undefined) throw new Error(missing(text, head));
+function lineAbove(file: FileText, head: string, headStart: number | undefined): Place {
+  if (head && headStart === undefined) throw new Error(missing(file, head));
+  const { text } = file;
   const start = headStart ?? text.replace(/\n$/, "").lastIndexOf("\n") + 1;
   return { start, own: /^.*\n?/.exec(text.slice(start))?.[0] ?? "" };
 }
 
-function replaceLines(text: string, { start, own }: Place, rows: readonly string[]): Change {
+function replaceLines({ text }: FileText, { start, own }: Place, rows: readonly string[]): Change {
   const lineEnd = lineEndAt(text, start) ?? "\n";
   const newText = inWholeLines(own, lineEnd, (ownText) => {
     const ownLines = ownText.split(/(?<=\n)/).values();
