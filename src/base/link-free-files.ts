@@ -23,6 +23,7 @@ import {
   mkdir,
   open,
   readFile,
+  rm,
   writeFile,
 } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -30,8 +31,7 @@ import { hasErrorCode } from "./error-cause.ts";
 import { replaceBy } from "./replace-file.ts";
 
 const { COPYFILE_EXCL, COPYFILE_FICLONE } = constants;
-const { O_CREAT, O_DIRECTORY, O_EXCL, O_NOFOLLOW, O_NONBLOCK, O_RDONLY, O_TRUNC, O_WRONLY } =
-  constants;
+const { O_CREAT, O_DIRECTORY, O_EXCL, O_NOFOLLOW, O_NONBLOCK, O_RDONLY, O_WRONLY } = constants;
 /**
  * Makes `open` refuse a symlink in any part of the path. Linux has only `O_NOFOLLOW`, which looks
  * at the last part.
@@ -53,11 +53,10 @@ export const linkFreeOperations = {
   // Waits until another process writes into a named pipe, as `cat` does.
   readFile: (path: string) =>
     inFolderOf(path, (file) => readFile(file, { flag: O_RDONLY | NO_LINK })),
-  writeFile: (path: string, content: string | Uint8Array) =>
-    inFolderOf(path, (file) =>
-      writeFile(file, content, { flag: O_WRONLY | O_CREAT | O_TRUNC | NO_LINK }),
-    ),
+  /** Opens a file for writing, without removing its content. Creates a missing file. */
+  open: (path: string) => inFolderOf(path, (file) => open(file, O_WRONLY | O_CREAT | NO_LINK)),
   mkdir: (path: string) => makeFoldersLinkFree(path),
+  rm: (path: string) => inFolderOf(path, (file) => rm(file)),
 };
 
 /** Opens a file for reading. */

@@ -55,20 +55,24 @@ export function changesFor(file: FileText, replacement: Replacement): Change[] {
   if (places.length > 1 && !isForAll)
     throw new Error(`The old text is there ${places.length} times. Add lines around it.`);
   const lineEnd = lineEndAt(file.text, places[0]!.start);
+  return places.map((place) => changeAt(place, oldText, newText, lineEnd));
+}
+
+/** Returns the change that gives a place the new text. */
+export function changeAt(
+  { start, own }: Place,
+  oldText: string,
+  newText: string,
+  lineEnd: string | undefined,
+): Change {
   const [old, wanted] = [oldText, newText].map((each) => withLineEnd(each, lineEnd));
   const replace = (part: string) => (part === old ? wanted! : withOwnParts(part, old!, wanted!));
-  return places.map(({ start, own }) => {
-    const result = oldText.endsWith("\n") ? inWholeLines(own, lineEnd, replace) : replace(own);
-    return { start, end: start + own.length, newText: result };
-  });
+  const result = oldText.endsWith("\n") ? inWholeLines(own, lineEnd, replace) : replace(own);
+  return { start, end: start + own.length, newText: result };
 }
 
 /** Replaces lines, of which the last can lack its line end, because it is the last of the file. */
-export function inWholeLines(
-  own: string,
-  lineEnd = "\n",
-  replace: (own: string) => string,
-): string {
+function inWholeLines(own: string, lineEnd = "\n", replace: (own: string) => string): string {
   return !own || own.endsWith("\n") ? replace(own) : replace(own + lineEnd).replace(/\r?\n$/, "");
 }
 

@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import { basename } from "node:path";
 import { withLineEnd } from "./find-text.ts";
 
-/** A tool call that has ended. */
+/** A tool call that has ended, or a message of the user. */
 export interface EarlierCall {
   /** What the agent wrote and read. */
   readonly texts: readonly string[];
@@ -19,28 +19,50 @@ export interface EarlierCall {
 
 export const digestOf = (text: string) => createHash("sha256").update(text).digest("base64url");
 
-/** `calls` are those of this agent, the oldest first. */
-export function hasSeen(calls: readonly EarlierCall[], path: string, text: string): boolean {
-  const wanted = plain(text);
-  const lastCall = calls.findLast(
-    ({ texts, knownFiles }) =>
-      knownFiles?.[path] !== undefined ||
-      (texts.some((each) => each.includes(basename(path))) &&
-        texts.some((each) => shownTexts(each).includes(wanted))),
-  );
-  const known = lastCall?.knownFiles?.[path];
-  return lastCall !== undefined && (known === undefined || known === digestOf(text));
+/**
+ * Returns "outdated" if the agent has last seen another text of the file. `calls` are those of this
+ * agent, the oldest first.
+ */
+export function knowledgeOf(
+  calls: readonly EarlierCall[],
+  path: string,
+  text: string,
+): "all" | "outdated" | "none" {
+  const shown = shownFile(path, text);
+  const [pathLine = ""] = shown.split("\n", 1);
+  const wholeLines = `\n${plain(text)}\n`;
+  // Searching for one line first saves time in long chats.
+  const longestLine = plain(text)
+    .split("\n")
+    .reduce((a, b) => (b.length > a.length ? b : a));
+  for (const { texts, knownFiles } of calls.toReversed()) {
+    const known = knownFiles?.[path];
+    if (known !== undefined)
+      return known === "" ? "none" : known === digestOf(text) ? "all" : "outdated";
+    const read = texts.find((each) => each.includes(pathLine));
+    if (read && withAndWithoutNumbers(read).some((each) => each.includes(shown))) return "all";
+    if (read && IS_WHOLE.test(read)) return "outdated";
+    const isNamed = !read && texts.some((each) => each.includes(basename(path)));
+    const isShown = (each: string) =>
+      each.includes(longestLine) &&
+      withAndWithoutNumbers(each).some((lines) => `\n${lines}\n`.includes(wholeLines));
+    if (isNamed && texts.some(isShown)) return "all";
+  }
+  return "none";
 }
 
-/** Returns the texts that can be those of a whole file, with and without numbers of lines. */
-function shownTexts(shown: string): string[] {
-  const texts = shown.split(FRAME);
-  return [...texts, ...texts.map((text) => text.replace(LINE_NUMBERS, ""))].map(plain);
-}
+/** Shows a file almost as OpenCode's `read` does, but without numbers of lines. */
+export const shownFile = (path: string, text: string): string =>
+  `<path>${path}</path>\n<type>file</type>\n<content>\n${plain(text)}\n\n(End of file`;
 
-const plain = (text: string) => withLineEnd(text.replace("\uFEFF", "")).replace(/^\n+|\n+$/g, "");
+const plain = (text: string) => withLineEnd(text.replace("\uFEFF", "")).replace(/\n$/, "");
 
-/** What OpenCode's `read` puts around a file, and the end of the sentence in front of it in an error. */
-const FRAME = /^<content>$|^\(End of file - total \d+ lines\)$|The file now has:$/m;
+const withAndWithoutNumbers = (text: string) =>
+  [text, text.replace(LINE_NUMBERS, "")].map((each) => withLineEnd(each));
+
 /** What `read` and `cat -n` put in front of lines. */
 const LINE_NUMBERS = /^ *\d+(?:: ?|\t)/gm;
+
+/** Matches if an error or `read` has shown a file from the first line to the last. */
+const IS_WHOLE =
+  /\(End of file\)|<content>\n1: (?![^]*\(line truncated to \d+ chars\))[^]*\(End of file/;
