@@ -106,6 +106,13 @@ it.each([
     new: "pay()\nlog()\nmail()",
     gives: `${IF}    pay()\n    log()\n    mail()`,
   },
+  { file: `${IF}    mail()`, old: "mail()", new: "log()\nmail()", refused: "is indented now" },
+  {
+    file: `${IF}    mail()`,
+    old: "mail()",
+    new: "log()\n    mail()",
+    gives: `${IF}    log()\n    mail()`,
+  },
   {
     file: `${IF}        mail()`,
     old: "    mail()",

@@ -53,7 +53,10 @@ export class FileChanges {
       // Without an old text, models create a file.
       const isNew = old === undefined && replacements.every(({ oldText }) => !oldText);
       if (old === undefined && !isNew) throw new Error(`There is no file ${path}.`);
-      return [{ path, text: isNew ? replacements[0]?.newText : edited(old ?? "", replacements) }];
+      const hasSeen = (line: string) =>
+        this.#earlierCalls.some(({ texts }) => texts.some((text) => text.includes(line)));
+      const text = isNew ? replacements[0]?.newText : edited(old ?? "", replacements, hasSeen);
+      return [{ path, text }];
     });
 
   /** Returns what the agent must know besides the success. */

@@ -19,13 +19,44 @@ export interface Change {
   readonly newText: string;
 }
 
-/** Looks up all old texts in the original text. Each error tells the agent what to do next. */
-export function edited(text: string, replacements: readonly Replacement[]): string {
+/**
+ * Looks up all old texts in the original text. Each error tells the agent what to do next.
+ * `hasSeen` tells whether the agent has seen a line.
+ */
+export function edited(
+  text: string,
+  replacements: readonly Replacement[],
+  hasSeen: (line: string) => boolean = () => true,
+): string {
   const file = new FileText(text);
-  const changes = replacements.flatMap((replacement) => changesFor(file, replacement));
+  const changes = replacements.flatMap((replacement) => {
+    const own = changesFor(file, replacement);
+    refuseUnseenIndentation(file, replacement, own[0]!.start, hasSeen);
+    return own;
+  });
   const result = changed(text, changes);
   if (result === text) throw new Error("Nothing to change: the file has the new text already.");
   return result;
+}
+
+/**
+ * An old text of one line, without its indentation, is also found if the user has put the line into a
+ * block since. The lines that the agent adds would then stand outside of the block.
+ */
+function refuseUnseenIndentation(
+  { text }: FileText,
+  { oldText, newText }: Replacement,
+  start: number,
+  hasSeen: (line: string) => boolean,
+): void {
+  const [, ...added] = newText.split("\n").filter((line) => line.trim());
+  if (added.length === 0 || oldText.trim().includes("\n")) return;
+  const lineStart = start && text.lastIndexOf("\n", start - 1) + 1;
+  const indentation = text.slice(lineStart, start);
+  if (indentation.trim() || added.every((line) => line.startsWith(indentation))) return;
+  const [line = ""] = text.slice(lineStart).split(/\r?\n/, 1);
+  if (!hasSeen(line))
+    throw new Error(`The old text is indented now. Indent the new lines as they belong:\n${line}`);
 }
 
 export function changed(text: string, changes: readonly Change[]): string {
