@@ -215,7 +215,7 @@ it("keeps what the user or another chat has written since the agent has last see
   await otherChat.edit("notes.md", "two", "TWO");
   expect(await agent.write("notes.md", "one\ntwo\nthree\n")).toContain("one\nTWO");
   await writeFile(join(folder, "notes.md"), "one\n"); // the user takes the agent's change back
-  expect(await agent.write("notes.md", "one\ntwo\nthree\n")).toContain(UNSEEN);
+  expect(await agent.write("notes.md", "one\ntwo\nthree\n")).toContain("has changed since");
   const patch = "*** Delete File: notes.md\n*** Add File: notes.md\n+new\n";
   expect(await otherChat.patch(patch)).toContain(UNSEEN);
   expect(await otherChat.patch(patch)).toBe("");

@@ -19,6 +19,8 @@ export interface EarlierCall {
 
 export const digestOf = (text: string) => createHash("sha256").update(text).digest("base64url");
 
+const SHORT_CHARACTERS = 200;
+
 /**
  * Returns "outdated" if the agent has last seen another text of the file. `calls` are those of this
  * agent, the oldest first.
@@ -42,11 +44,13 @@ export function knowledgeOf(
     const read = texts.find((each) => each.includes(pathLine));
     if (read && withAndWithoutNumbers(read).some((each) => each.includes(shown))) return "all";
     if (read && IS_WHOLE.test(read)) return "outdated";
-    const isNamed = !read && texts.some((each) => each.includes(basename(path)));
+    // A command can name many files by one pattern. But a short text could be that of another file.
+    const isNamed =
+      text.length > SHORT_CHARACTERS || texts.some((each) => each.includes(basename(path)));
     const isShown = (each: string) =>
       each.includes(longestLine) &&
       withAndWithoutNumbers(each).some((lines) => `\n${lines}\n`.includes(wholeLines));
-    if (isNamed && texts.some(isShown)) return "all";
+    if (!read && isNamed && texts.some(isShown)) return "all";
   }
   return "none";
 }
