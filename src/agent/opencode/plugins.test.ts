@@ -21,6 +21,7 @@ it("stages no plugin without its libraries", async () => {
     "command-output.ts",
     "exit-code.ts",
     "file-changes/change-files.ts",
+    "file-changes/existing-path.ts",
     "file-changes/find-text.ts",
     "file-changes/indentation.ts",
     "file-changes/patch-text.ts",

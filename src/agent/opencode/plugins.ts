@@ -25,6 +25,7 @@ const OWN_PLUGINS = [
   "command-output.ts",
   "exit-code.ts",
   "file-changes/change-files.ts",
+  "file-changes/existing-path.ts",
   "file-changes/find-text.ts",
   "file-changes/indentation.ts",
   "file-changes/patch-text.ts",
