@@ -93,6 +93,12 @@ it.each([
   { file: "one\ntwo", old: "two\n", new: "three\n", gives: "one\nthree" },
   { file: "price", old: "price", new: "$& $' $$", gives: "$& $' $$" },
   { file: "a\r\n\r\nb\r\n", old: "\n\nb", new: "", gives: "a\r\n" },
+  {
+    file: '1;"x\ny"\r\n2;z', // a CSV file of Excel, with a line break in a cell
+    old: '1;"x\ny"\n',
+    new: '1;"x\ny"\n0;0\n',
+    gives: '1;"x\ny"\r\n0;0\r\n2;z',
+  },
   { file: "a a a", old: "a", new: "b", isForAll: true, gives: "b b b" },
   // The user has changed the place meanwhile.
   {

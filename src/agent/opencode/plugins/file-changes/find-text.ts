@@ -111,9 +111,13 @@ export const plainLines = (text: string): string[] => trimmedLines(plain(text));
 export const partsOf = (text: string): string[] =>
   text.match(/[ \t]*\r?\n|[\p{L}\p{M}\p{N}_]+|\.{3}|[^]/gu) ?? [];
 
-/** Returns the line end behind a place, or the first one of the text. */
-export function lineEndAt(text: string, place: number): string | undefined {
-  const end = [text.indexOf("\n", place), text.indexOf("\n")].find((index) => index >= 0);
+/**
+ * Returns the line end of a place's last line, or else the first one of the text. Cells of a CSV file
+ * can have other line ends than its rows.
+ */
+export function lineEndAt(text: string, { start, own }: Place): string | undefined {
+  const lastLine = text.indexOf("\n", start + own.length - 1);
+  const end = [lastLine, text.indexOf("\n")].find((index) => index >= 0);
   return end === undefined ? undefined : text[end - 1] === "\r" ? "\r\n" : "\n";
 }
 

@@ -144,10 +144,5 @@ function lineAbove(file: FileText, head: string, headStart: number | undefined):
 /** The rows can also leave out the old line. Then the new ones follow it. */
 const replaceLines = ({ text }: FileText, place: Place, rows: readonly string[]): Change => {
   const old = oldLines(rows) || `${place.own.trimEnd()}\n`;
-  return changeAt(
-    place,
-    old,
-    (oldLines(rows) ? "" : old) + newLines(rows),
-    lineEndAt(text, place.start),
-  );
+  return changeAt(place, old, (oldLines(rows) ? "" : old) + newLines(rows), lineEndAt(text, place));
 };

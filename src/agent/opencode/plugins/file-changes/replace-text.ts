@@ -85,7 +85,7 @@ export function changesFor(file: FileText, replacement: Replacement): Change[] {
   if (places.length === 0) throw new Error(missing(file, oldText));
   if (places.length > 1 && !isForAll)
     throw new Error(`The old text is there ${places.length} times. Add lines around it.`);
-  const lineEnd = lineEndAt(file.text, places[0]!.start);
+  const lineEnd = lineEndAt(file.text, places[0]!);
   return places.map((place) => changeAt(place, oldText, newText, lineEnd));
 }
 
