@@ -8,7 +8,7 @@ import { fillText, readText } from "./text.ts";
 
 const ANY_REPOSITORY = "<owner/repo-name>";
 const WORKING_DIRECTORY =
-  "this is already your working directory, so never clone it. Leave what `kelto` keeps in it for this chat out of commits, copies and archives: `.kelto/`, `_log/`, `dag-*.json`, and its folders in `nodes/`, `viz/`, `artifacts/` and `reports/`";
+  "this is already your working directory, so never clone it. Leave what `kelto` keeps in it for this chat out of commits, copies and archives: `.kelto/`, `_log/`, `dag-*.json`, `context/chats/`, and its folders in `nodes/`, `viz/`, `artifacts/` and `reports/`";
 
 /** `folder` is the folder in which the agent works. */
 export function attachedRepositoriesSection(
