@@ -2,7 +2,7 @@
  * Runs inside Pi, and puts each Bash command into a sandbox of the operating system. If the sandbox
  * does not work, no command runs.
  */
-import { statSync } from "node:fs";
+import { globSync, statSync } from "node:fs";
 import { errorMessage } from "../../../base/error-cause.ts";
 import { holdFolder } from "../../../base/link-free-files.ts";
 import { realPath } from "../../../base/real-path.ts";
@@ -127,7 +127,7 @@ export function sandboxBash(
       await addPlaceholders(cwd);
       const guards = [
         ...(process.platform === "linux" ? [folderCheck(cwd)] : []),
-        ...(hiddenHome ? [lostFilesReport(hiddenHome)] : []),
+        ...(hiddenHome ? [closedFolders(hiddenHome), savedFilesReport(hiddenHome, cwd)] : []),
       ];
       const guarded = [...guards, command].join("\n");
       const wrapped = await sandbox.wrapWithSandbox(guarded, undefined, undefined, undefined, {
@@ -174,17 +174,38 @@ function folderCheck(folder: string): string {
 }
 
 /**
- * Lists the files that the command has written into the home folder. On Linux, the sandbox puts an
- * empty folder there, which is gone when the command ends. So `cp report.pdf ~/Desktop` succeeds, and
- * the user has no file. What programs keep for themselves, in `.cache` or `go`, is not listed.
+ * On Linux, the sandbox shows an empty folder in place of the home folder, which is gone when the
+ * command ends. This puts closed folders there with the names of the real ones. So `mv photos
+ * ~/Pictures` fails, where the user would lose the photos, and `ls ~/Pictures` does not say that there
+ * is no such folder. What programs keep for themselves, in `.cache` or `go`, stays open to them.
  */
-function lostFilesReport(home: string): string {
-  const files = String.raw`find . -xdev \( -path './.*' -o -path ./go \) -prune -o -type f -fstype tmpfs -printf '~/%P\n' | head -n 5`;
-  return `kelto_lost_files() {
-  kelto_lost=$(cd ${quoteForShell(home)} && ${files}) 2>/dev/null || :
-  [ -z "$kelto_lost" ] || printf '\\n[Commands cannot write into the home folder. These files are lost:]\\n%s\\n' "$kelto_lost"
+function closedFolders(home: string): string {
+  const names = globSync("[!.]*", { cwd: home, withFileTypes: true })
+    .filter((entry) => !entry.isFile() && entry.name !== "go")
+    .map(({ name }) => quoteForShell(name));
+  return `(cd ${quoteForShell(home)} && mkdir -m 0 -- ${names.join(" ")}) 2>/dev/null || :`;
 }
-trap kelto_lost_files EXIT`;
+
+/**
+ * Saves what the command has written elsewhere in the home folder, such as with `mv report.pdf ..`, in
+ * a new folder of the working folder.
+ */
+function savedFilesReport(home: string, folder: string): string {
+  const trash = ["", "/share", "/share/Trash*"].map((path) => `! -path './.local${path}'`);
+  return `kelto_home_files() (
+  cd ${quoteForShell(home)} && find . -xdev \\( -path './.*' ${trash.join(" ")} -o -path ./go -o ! -readable \\) -prune -o ! -type d -fstype tmpfs "$@"
+)
+kelto_save_files() {
+  kelto_files=$(kelto_home_files -printf '~/%P\\n' | head -n 5) 2>/dev/null || :
+  [ -n "$kelto_files" ] || return 0
+  if kelto_folder=$(mktemp -d ${quoteForShell(folder)}/files-from-home-XXXXXX) &&
+    kelto_home_files -exec cp -a --parents -t "$kelto_folder" {} +
+  then kelto_place="in $kelto_folder instead"
+  else kelto_place=lost
+  fi
+  printf '\\n[Commands cannot write into the home folder. These files are %s:]\\n%s\\n' "$kelto_place" "$kelto_files"
+}
+trap kelto_save_files EXIT`;
 }
 
 const block = (reason: string): PiBlock => ({ block: true, reason });
