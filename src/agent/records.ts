@@ -65,6 +65,8 @@ export interface PreloadedCsvDataset {
   readonly rowCount: number;
   /** The application's copy of the file. The agent must not learn this path. */
   readonly storedPath: string;
+  /** Identifies the database file that has the table. */
+  readonly databaseFile: string | undefined;
 }
 
 /** A local CSV file that could not be loaded. */

@@ -242,6 +242,7 @@ describe("the table names of loaded datasets", () => {
       nodeId: "n",
       rowCount: 1,
       storedPath: "",
+      databaseFile: undefined,
     };
     const [mine, theirs] = [add({ tableName: "sales" }), add({ tableName: "sales" })];
     const load = async (agentId: string, ...ids: string[]) =>

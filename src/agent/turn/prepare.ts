@@ -1,7 +1,6 @@
 /**
  * Prepares what the model call needs: attached files, the agent's session, datasets and the prompt.
  */
-import { existsSync } from "node:fs";
 import { convertToModelMessages, type ModelMessage } from "ai";
 import { summarizeErrorForLog } from "../../base/log-redaction.ts";
 import { parseAgentId } from "../cloud/agent-id.ts";
@@ -20,7 +19,11 @@ import { preloadLocalCsvDatasets, taggedDatasetSources } from "../datasets/csv-p
 import { hydrateTaggedDatasets } from "../datasets/hydrate.ts";
 import { buildPreloadedDatasetsBlock } from "../datasets/managed-datasets-notice.ts";
 import { attachedRepositoriesSection } from "../prompts/repositories.ts";
-import { agentDatabasePath, ensureDatabaseFolder } from "../work-dir/database-file.ts";
+import {
+  agentDatabasePath,
+  ensureDatabaseFolder,
+  identifyAgentDatabase,
+} from "../work-dir/database-file.ts";
 import { WorkDirContext } from "../work-dir/work-dir-context.ts";
 import {
   markHeardQuestions,
@@ -41,8 +44,12 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   const { context, runtime } = turn;
   const { messages } = turn.request;
   await ensureDatabaseFolder(turn.cwd).catch(() => {}); // a repository may be read-only
-  // `git clean -fdx` deletes the database. Its tables must be loaded again.
-  if (!existsSync(agentDatabasePath(turn.cwd))) runtime.preloadedCsvDatasets.clear();
+  // Tables must be loaded again if `git clean -fdx` has deleted the database, or if a program that
+  // syncs the folder has replaced it by that of a colleague, whose tables can have the same names.
+  const databaseFile = await identifyAgentDatabase(turn.cwd);
+  for (const dataset of runtime.preloadedCsvDatasets.values())
+    if (dataset.databaseFile !== databaseFile)
+      runtime.preloadedCsvDatasets.delete(dataset.datasetId);
   const files = fileContextItems(messages);
   if (files.length > 0) {
     // This also removes the descriptions that earlier turns have added, so it runs even if no
