@@ -128,7 +128,7 @@ describe.runIf(process.platform === "linux")("work from the cloud", () => {
     signInPorts.release();
 
     await expect.poll(() => textOf("#cloud-requests table")).toMatch(/Edsger1250.*trueAda/);
-    expect(await jobsWith("given_up")).toEqual([]); // the warehouse never got it
+    expect(jobsWith("given_up")).toEqual([]); // the warehouse never got it
     expect(opened()).toHaveLength(2);
   });
 
