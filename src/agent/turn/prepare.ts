@@ -36,7 +36,7 @@ import {
   sanitizeMessages,
   withoutEarlierFiles,
 } from "./messages.ts";
-import { databaseInstructionLine, fallbackPromptText } from "./request.ts";
+import { databaseInstructionLine, fallbackPromptText, REGENERATE } from "./request.ts";
 import { openSession } from "./session.ts";
 import type { PlacedTurn, PreparedTurn, TurnRuntimes } from "./turn-records.ts";
 
@@ -71,7 +71,11 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
   const answered = markSilentAnswers(messages);
   const news = goesOn
     ? withoutEarlierFiles(markHeardQuestions(session.heard, answered, unansweredQuestions(turn)))
-    : markHeardQuestions(undefined, answered, questionsOfOtherSessions(turn));
+    : turn.workLog.tell(
+        context.agentId,
+        markHeardQuestions(undefined, answered, questionsOfOtherSessions(turn)),
+        turn.request.trigger === REGENERATE,
+      );
   const sanitized = sanitizeMessages(await placeMessageFiles(news, runtime, turn.signal));
   const modelMessages = await convertToModelMessages(sanitized, {
     ignoreIncompleteToolCalls: true,

@@ -12,6 +12,7 @@ import type { TurnOutcome } from "./failures.ts";
 import type { LocalAgentStreamRequest } from "./request.ts";
 import type { SetupTimings } from "./setup-timings.ts";
 import type { StreamEntry } from "./stream-store.ts";
+import type { WorkLog } from "./work-log.ts";
 
 /** The part of the runtime registry that turns use. */
 export type TurnRuntimes = Pick<
@@ -35,6 +36,8 @@ export interface ReceivedTurn {
   readonly signal: AbortSignal;
   /** The agents' sessions of all chats, by runtime key. */
   readonly sessions: Map<string, LocalSession>;
+  /** What agents have done in all chats. */
+  readonly workLog: WorkLog;
   readonly receivedAt: number;
   readonly setupTimings: SetupTimings;
 }
