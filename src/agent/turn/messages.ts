@@ -7,6 +7,10 @@ import { isPlainRecord } from "../../base/untyped-values.ts";
 
 type Part = UIMessage["parts"][number];
 
+const NO_ANSWER = "(No answer was given.)";
+const UNFINISHED =
+  "(This answer ended in the middle of its work. See what was already done before you do any of it again.)";
+
 /** Repairs the messages of a saved chat, so that a model accepts them. */
 export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
   const { messages, repairedCount } = repairIncompleteToolCalls(saved);
@@ -29,18 +33,29 @@ export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
 }
 
 /**
- * Adds a text to each empty answer, which a turn leaves if it fails or is stopped before its first
- * word. Otherwise the empty answer would be removed later, and the agent would take its question
- * for unanswered and carry it out again.
+ * Adds a text to each answer that has no words or ended in the middle of its work, for example because
+ * the application quit. Otherwise an empty answer would be removed later. A new session would take
+ * the question for untouched, and carry it out again.
  */
-export function markSilentAnswers(messages: readonly UIMessage[]): UIMessage[] {
+export function markUnfinishedAnswers(messages: readonly UIMessage[]): UIMessage[] {
   return messages.map((message, index) => {
-    const isBetweenQuestions =
-      messages[index - 1]?.role === "user" && messages[index + 1]?.role === "user";
-    return message.role === "assistant" && isBetweenQuestions && !saysSomething(message)
-      ? { ...message, parts: [{ type: "text", text: "(No answer was given.)" }] }
+    const { role, parts } = message;
+    if (role !== "assistant" || messages[index + 1]?.role !== "user") return message;
+    const isOnlyAnswer = messages[index - 1]?.role === "user";
+    if (!saysSomething(message))
+      return isOnlyAnswer ? { ...message, parts: [{ type: "text", text: NO_ANSWER }] } : message;
+    return endsAtWork(message)
+      ? { ...message, parts: [...parts, { type: "text", text: UNFINISHED }] }
       : message;
   });
+}
+
+/** Returns whether no finished text follows the last tool call. */
+function endsAtWork({ parts }: UIMessage): boolean {
+  const last = parts.findLast(
+    (part) => isToolUIPart(part) || (part.type === "text" && part.text.trim() !== ""),
+  );
+  return parts.some(isToolUIPart) && !(last?.type === "text" && last.state !== "streaming");
 }
 
 /** Returns whether an answer has text or a tool call. */
