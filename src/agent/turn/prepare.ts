@@ -14,6 +14,7 @@ import { attachedRepositories } from "../context/attached-repositories.ts";
 import { collectContextItems } from "../context/collect-context.ts";
 import { placeMessageFiles } from "../context/message-files.ts";
 import { renderContextDataPart } from "../context/render-context.ts";
+import { slackChatRule } from "../context/slack-handoff.ts";
 import { buildLocalCsvDatasetsNotice } from "../datasets/csv-notice.ts";
 import { preloadLocalCsvDatasets, taggedDatasetSources } from "../datasets/csv-preload.ts";
 import { hydrateTaggedDatasets } from "../datasets/hydrate.ts";
@@ -90,6 +91,7 @@ export async function prepareTurn(turn: PlacedTurn, runtimes: TurnRuntimes): Pro
     repositories.length > 0 && attachedRepositoriesSection(repositories, turn.folder),
     await loadManagedDatasets(turn, runtimes),
     await loadLocalCsvDatasets(turn, datasetSources),
+    slackChatRule(messages),
   ];
   const instructions = blocks.filter(Boolean).join("\n\n") || undefined;
 
