@@ -293,7 +293,7 @@ it("commands, skills and git work for agents, also in two chats that start at on
   expect(readFileSync(join(home, "user-data/query-cache/result"), "utf8")).toBe("42\n");
   // The sandbox shows no files here that cannot be read, copied or deleted.
   expect(inWorktree.results.slice(2)).toEqual([
-    expect.stringContaining("a.txt has text that you have not seen"),
+    expect.stringMatching(/have not seen the text that .*a\.txt has now/),
     "./a.txt:two\nWould remove new/\n",
     "(no output)",
   ]);

@@ -66,8 +66,8 @@ export interface PiTool<Input> {
 /** What a tool gets besides its input. */
 export interface PiToolContext {
   readonly sessionManager: {
-    /** Returns the chat, the oldest message first. */
-    getBranch(): readonly { readonly message?: PiMessage }[];
+    /** Returns the chat, the oldest message first. `timestamp` tells when a message was complete. */
+    getBranch(): readonly { readonly timestamp: string; readonly message?: PiMessage }[];
   };
 }
 

@@ -68,7 +68,7 @@ export function updated(text: string, lines: readonly string[]): string {
         : replaceLines(file, lineAbove(file, head, headStart), rows);
       changes.push(change);
       from = change.end;
-    } else from = headStart ?? from; // a class, and then one of its functions
+    } else from = headStart ?? from; // two heads in a row: a class, and one of its functions
   }
   return changed(text, changes);
 }
@@ -79,7 +79,7 @@ const oldLines = (rows: readonly string[]) => linesWithout("+", rows);
 const newLines = (rows: readonly string[]) => linesWithout("-", rows);
 
 const findLines = (file: FileText, lines: string) =>
-  file.find(lines, { isStart: ({ start }) => start === startOfLine(file, start) });
+  file.find(lines, { isPossible: ({ start }) => start === startOfLine(file, start) });
 
 function startOfLine({ text }: FileText, place: number): number {
   const start = place && text.lastIndexOf("\n", place - 1) + 1;
@@ -141,7 +141,7 @@ function lineAbove(file: FileText, head: string, headStart: number | undefined):
   return { start, own: /^.*\n?/.exec(text.slice(start))?.[0] ?? "" };
 }
 
-/** The rows can also leave out the old line. Then the new ones follow it. */
+/** If the rows only add lines, these follow the line at `place`. */
 const replaceLines = ({ text }: FileText, place: Place, rows: readonly string[]): Change => {
   const old = oldLines(rows) || `${place.own.trimEnd()}\n`;
   return changeAt(place, old, (oldLines(rows) ? "" : old) + newLines(rows), lineEndAt(text, place));

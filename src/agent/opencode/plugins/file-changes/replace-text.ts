@@ -1,7 +1,7 @@
 /**
- * Replaces texts in the content of a file, as an agent orders. All other text stays as it is.
- * If the agent has written other quotes or blanks than the file has, the file keeps its own wherever
- * the new text says the same as the old one.
+ * Replaces texts in the content of a file. All other text stays as it is. If the agent has written
+ * other quotes or blanks than the file has, the file keeps its own in all words that the agent does
+ * not change.
  */
 import { FileText, lineEndAt, missing, partsOf, type Place, withLineEnd } from "./find-text.ts";
 import { indentedAsIn } from "./indentation.ts";
@@ -21,42 +21,47 @@ export interface Change {
 
 /**
  * Looks up all old texts in the original text. Each error tells the agent what to do next.
- * `hasSeen` tells whether the agent has seen a line.
+ * `hasSeen` tells whether the agent has seen a text.
  */
 export function edited(
   text: string,
   replacements: readonly Replacement[],
-  hasSeen: (line: string) => boolean = () => true,
+  hasSeen: (text: string) => boolean = () => false,
 ): string {
   const file = new FileText(text);
-  const changes = replacements.flatMap((replacement) => {
+  const changes: Change[] = [];
+  const longer: string[] = [];
+  for (const replacement of replacements) {
     const own = changesFor(file, replacement);
-    refuseUnseenIndentation(file, replacement, own[0]!.start, hasSeen);
-    return own;
-  });
+    if (!replacement.isForAll) longer.push(...longerLines(text, own[0]!, hasSeen));
+    changes.push(...own);
+  }
+  if (longer.length > 0)
+    throw new Error(
+      `There is more in these lines now than you have seen. Keep it, and name the whole lines:\n${longer.join("\n")}`,
+    );
   const result = changed(text, changes);
   if (result === text) throw new Error("Nothing to change: the file has the new text already.");
   return result;
 }
 
 /**
- * An old text of one line, without its indentation, is also found if the user has put the line into a
- * block since. The lines that the agent adds would then stand outside of the block.
+ * Returns the lines of a change if the user has written more into them since the agent saw them: a
+ * further cell of a table, the sign of a comment, or the indentation of a block. The old text is
+ * still found there, but the new text could end up in the wrong cell, or outside of the block.
  */
-function refuseUnseenIndentation(
-  { text }: FileText,
-  { oldText, newText }: Replacement,
-  start: number,
-  hasSeen: (line: string) => boolean,
-): void {
-  const [, ...added] = newText.split("\n").filter((line) => line.trim());
-  if (added.length === 0 || oldText.trim().includes("\n")) return;
-  const lineStart = start && text.lastIndexOf("\n", start - 1) + 1;
-  const indentation = text.slice(lineStart, start);
-  if (indentation.trim() || added.every((line) => line.startsWith(indentation))) return;
-  const [line = ""] = text.slice(lineStart).split(/\r?\n/, 1);
-  if (!hasSeen(line))
-    throw new Error(`The old text is indented now. Indent the new lines as they belong:\n${line}`);
+function longerLines(
+  text: string,
+  { start, end, newText }: Change,
+  hasSeen: (text: string) => boolean,
+): string[] {
+  const old = text.slice(start, end).replace(/^[\r\n]+|[\r\n]+$/g, "");
+  const oldStart = text.indexOf(old, start);
+  const before = text.slice(0, oldStart).split("\n").at(-1)!;
+  const [after = ""] = text.slice(oldStart + old.length).split(/\r?\n/, 1);
+  const isHarmless = !newText.includes("\n") && !/[\p{L}\p{N}]/u.test(before + after);
+  const lines = before + old + after;
+  return isHarmless || hasSeen(lines) || !hasSeen(`\n${old}\n`) ? [] : [lines];
 }
 
 export function changed(text: string, changes: readonly Change[]): string {
@@ -73,14 +78,10 @@ export function changesFor(file: FileText, replacement: Replacement): Change[] {
   let { oldText, newText } = replacement;
   const { isForAll } = replacement;
   if (!oldText) throw new Error("The old text is empty. To write a whole file, use `write`.");
-  // If the user has indented these lines since, the old text would still be found behind the first
-  // blanks, and the new lines would stand outside of the block.
-  const isIndented = /^[ \t]/.test(oldText) && `${oldText}${newText}`.includes("\n");
-  const isStart = ({ start }: Place) => !isIndented || !/[ \t]/.test(file.text[start - 1] ?? "");
-  let places = file.find(oldText, { isStart, isForAll });
+  let places = file.find(oldText, { isForAll });
   if (places.length === 0) {
     ({ oldText, newText } = indentedAsIn(file, oldText, newText) ?? replacement);
-    places = file.find(oldText, { isStart, isForAll });
+    places = file.find(oldText, { isForAll });
   }
   if (places.length === 0) throw new Error(missing(file, oldText));
   if (places.length > 1 && !isForAll)
@@ -107,7 +108,7 @@ function inWholeLines(own: string, lineEnd = "\n", replace: (own: string) => str
   return !own || own.endsWith("\n") ? replace(own) : replace(own + lineEnd).replace(/\r?\n$/, "");
 }
 
-/** Returns `wanted`, with the file's own parts where it says the same as `old`. */
+/** Returns `wanted`, but keeps the file's own quotes and blanks where it says the same as `old`. */
 function withOwnParts(ownText: string, old: string, wanted: string): string {
   const [own, oldParts, newParts] = [partsOf(ownText), partsOf(old), partsOf(wanted)];
   const isSame = (i: number, j: number) => oldParts.at(i) === newParts.at(j);
