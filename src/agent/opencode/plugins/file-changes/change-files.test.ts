@@ -181,13 +181,15 @@ describe("changes only what the agent names", () => {
 
   it("write: keeps the encoding, the line ends and the byte order mark", async () => {
     const folder = await folderWith({
-      "excel.csv": "\uFEFFname;city\r\nMüller;Köln\r\n",
+      "excel.csv": '\uFEFFname;city\r\nMüller;"Köln\nMitte"\r\n',
       "latin1.csv": Buffer.from("name;Müller", "latin1"),
     });
     const agent = agentIn(folder);
     await agent.read("excel.csv");
-    expect(await agent.write("excel.csv", "name\nMüller\n")).toBe("");
-    expect(await readFile(join(folder, "excel.csv"), "utf8")).toBe("\uFEFFname\r\nMüller\r\n");
+    expect(await agent.write("excel.csv", 'name\nMüller;"Köln\nMitte"\nZoë\n')).toBe("");
+    expect(await readFile(join(folder, "excel.csv"), "utf8")).toBe(
+      '\uFEFFname\r\nMüller;"Köln\nMitte"\r\nZoë\r\n',
+    );
     for (const refusal of [
       await agent.write("latin1.csv", "name;Müller"),
       await agent.edit("latin1.csv", "name", "Name"),
