@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { attachedRepositories } from "./attached-repositories.ts";
 
-/** Makes a message to which the user has attached these repositories, as in "shop /work/shop". */
+/** Makes a message to which the user has attached these repositories, as in "shop /code/shop". */
 const attaching = (...repositories: string[]) => {
   const items = repositories.map((text) => {
     const [repositoryFullName, folderPath] = text.split(" ");

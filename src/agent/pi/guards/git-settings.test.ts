@@ -7,12 +7,12 @@ import { gitSettingsPaths } from "./git-settings.ts";
 
 it("finds the user's settings for a folder, but no file that a repository includes", () => {
   const home = temporaryFolder();
-  const shop = join(home, "work/shop");
+  const shop = join(home, "job/shop");
   execFileSync("git", ["init", "-q", shop]);
   writeFiles(home, {
-    ".gitconfig": `[user]\nname = Ada\n[includeIf "gitdir:${home}/work/"]\npath = ~/.gitconfig-work`,
+    ".gitconfig": `[user]\nname = Ada\n[includeIf "gitdir:${home}/job/"]\npath = ~/.gitconfig-work`,
     ".gitconfig-work": "[user]\nemail = ada@work.example\n[core]\nhooksPath = ~/hooks",
-    "work/shop/.git/config": "[include]\npath = ~/secrets",
+    "job/shop/.git/config": "[include]\npath = ~/secrets",
     secrets: "[user]\nemail = secret",
   });
   const env = { PATH: process.env["PATH"], HOME: home };
