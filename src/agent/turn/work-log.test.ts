@@ -6,7 +6,11 @@ import { WorkLog } from "./work-log.ts";
 
 const [one, two] = [userSays("Post A", "one"), userSays("Post B", "two")];
 const edited = userSays("Post C", "one");
-const posts = (text: string, toolName = "bash"): UIMessage => ({
+const posts = (
+  text: string,
+  toolName = "bash",
+  input: object = { post: text, at: 12 },
+): UIMessage => ({
   id: `answer ${text}`,
   role: "assistant",
   parts: [
@@ -15,7 +19,7 @@ const posts = (text: string, toolName = "bash"): UIMessage => ({
       toolName,
       toolCallId: "bash_0", // some models use the same ids again
       state: "output-available",
-      input: { post: text },
+      input,
       output: "ok",
     },
   ],
@@ -24,7 +28,7 @@ const says: UIMessage = { id: "s", role: "assistant", parts: [{ type: "text", te
 
 it.each<{
   when: string;
-  past: [UIMessage, UIMessage][];
+  past: [question: UIMessage, answer?: UIMessage | undefined, isAskedAgain?: boolean][];
   chat: UIMessage[];
   isAskedAgain?: boolean;
   told: string[];
@@ -47,15 +51,29 @@ it.each<{
     when: "the user wants another answer for the second time",
     past: [
       [one, posts("A")],
-      [one, says],
+      [one, says, true],
     ],
     chat: [one],
     isAskedAgain: true,
     told: ["A"],
   },
   {
+    when: "the user tries again after a failure, before the agent had got the question",
+    past: [[one]],
+    chat: [one],
+    isAskedAgain: true,
+    told: [],
+  },
+  {
     when: "the user wants another answer, after a restart",
     past: [],
+    chat: [one],
+    isAskedAgain: true,
+    told: ["may have had an answer"],
+  },
+  {
+    when: "the user wants another answer, after a restart and a failure",
+    past: [[one, undefined, true]],
     chat: [one],
     isAskedAgain: true,
     told: ["may have had an answer"],
@@ -73,7 +91,7 @@ it.each<{
     when: "the old answer has only read and talked",
     past: [
       [one, posts("A", "read")],
-      [one, says],
+      [one, says, true],
     ],
     chat: [one],
     isAskedAgain: true,
@@ -81,9 +99,9 @@ it.each<{
   },
 ])("when $when, a new session hears of: $told", ({ past, chat, isAskedAgain = false, told }) => {
   const log = new WorkLog();
-  for (const [question, answer] of past)
-    log.add("agent", { question: newestQuestion([question]), answer });
-  log.add("other agent", { question: newestQuestion([one]), answer: posts("X") });
+  for (const [question, answer, isAgain = false] of past)
+    log.add("agent", { question: newestQuestion([question]), answer }, isAgain);
+  log.add("other agent", { question: newestQuestion([one]), answer: posts("X") }, false);
   const given = log.tell("agent", chat, isAskedAgain);
   const added = given.flatMap(({ parts }, index) => parts.slice(chat[index]!.parts.length));
   const text = added.map((part) => (part.type === "text" ? part.text : "")).join();
