@@ -35,6 +35,12 @@ it.each<{
 }>([
   { when: "the chat goes on", past: [[one, posts("A")]], chat: [one, posts("A"), two], told: [] },
   {
+    when: "the chat goes on, and the cloud has returned it with its fields in another order",
+    past: [[one, posts("A")]],
+    chat: [one, posts("A", "bash", { at: 12, post: "A" }), two],
+    told: [],
+  },
+  {
     when: "the cloud hands out a run again, after a restart",
     past: [],
     chat: [one, posts("A")],
