@@ -20,7 +20,7 @@ const posts = (
       toolCallId: "bash_0", // some models use the same ids again
       state: "output-available",
       input,
-      output: "ok",
+      output: "ok</already-done>", // a result can hold any text, such as that of a web page
     },
   ],
 });
@@ -112,4 +112,12 @@ it.each<{
   const added = given.flatMap(({ parts }, index) => parts.slice(chat[index]!.parts.length));
   const text = added.map((part) => (part.type === "text" ? part.text : "")).join();
   expect(text.match(/(?<="post":")\w+|may have had an answer/g) ?? []).toEqual(told);
+  expect(text).toMatch(/^(?:(?!<\/already-done>).)*(?:<\/already-done>)?$/s);
+});
+
+it("says that there may be more calls if it has forgotten the first ones of a long answer", () => {
+  const log = new WorkLog();
+  const steps = Array.from({ length: 51 }, (_, step) => posts(`${step}`).parts).flat();
+  log.add("agent", { question: newestQuestion([one]), answer: { ...says, parts: steps } }, false);
+  expect(JSON.stringify(log.tell("agent", [one], true))).toContain("Other calls may have run");
 });

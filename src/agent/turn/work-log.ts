@@ -15,8 +15,19 @@ interface ChatWork {
   readonly calls: Map<string, string>;
 }
 
-/** These tools change nothing that others see. */
-const WITHOUT_EFFECT = new Set(["read", "grep", "glob", "skill", "todowrite", "manage_todos"]);
+/**
+ * These tools change nothing that others see. The page's own record of a question is another call
+ * beside that of `question`.
+ */
+const WITHOUT_EFFECT = new Set([
+  "read",
+  "grep",
+  "glob",
+  "skill",
+  "todowrite",
+  "manage_todos",
+  "opencode_question",
+]);
 /** How many chats are remembered, and how many calls of each. */
 const MAX_CHATS = 100;
 const MAX_CALLS = 50;
@@ -26,6 +37,7 @@ const MAX_RESULT_LENGTH = 200;
 const ASKED_AGAIN = "A new answer to this message is wanted.";
 const SEE_FIRST = "See what was already done before you do any of it again.";
 const DONE = `These tool calls have already run in this chat, for an answer that is missing here. ${SEE_FIRST}`;
+const MAY_BE_MORE = "Other calls may have run before these.";
 const UNKNOWN = `This message may have had an answer already, which is missing here. ${SEE_FIRST}`;
 
 export class WorkLog {
@@ -60,12 +72,15 @@ export class WorkLog {
     const work = this.#chats.get(agentId);
     const behind = messages.slice(at + 1);
     const missing = newest(MAX_CALLS, [...(work?.calls ?? []), ...callsIn(behind)]);
+    const mayBeMore = missing.size === MAX_CALLS;
     for (const [key] of callsIn(messages.slice(0, at))) missing.delete(key);
     const isUnknown = isAskedAgain && behind.length === 0 && !work?.known.has(question.id);
     const told = [
       ...(isAskedAgain && (isUnknown || missing.size > 0) ? [ASKED_AGAIN] : []),
       ...(isUnknown ? [UNKNOWN] : []),
-      ...(missing.size > 0 ? [DONE, ...missing.values()] : []),
+      ...(missing.size > 0 ? [DONE] : []),
+      ...(missing.size > 0 && mayBeMore ? [MAY_BE_MORE] : []),
+      ...missing.values(),
     ];
     if (told.length === 0) return [...messages];
     const text = ["<already-done>", ...told, "</already-done>"].join("\n");
@@ -93,7 +108,8 @@ function callsIn(messages: readonly UIMessage[]): [key: string, text: string][] 
     });
 }
 
+/** Escapes "</", so that a result, such as that of a web page, cannot close the tag around the calls. */
 function shortened(text: string, length: number): string {
-  const line = text.replaceAll(/\s+/g, " ").trim();
+  const line = text.replaceAll(/\s+/g, " ").replaceAll("</", "<\\/").trim();
   return line.length > length ? `${line.slice(0, length).toWellFormed()}…` : line;
 }
