@@ -34,7 +34,7 @@ const MAX_CALLS = 50;
 const MAX_INPUT_LENGTH = 500;
 const MAX_RESULT_LENGTH = 200;
 
-const ASKED_AGAIN = "A new answer to this message is wanted.";
+const ASKED_AGAIN = "A new, complete answer to this message is wanted. Look up anew what it needs.";
 const SEE_FIRST = "See what was already done before you do any of it again.";
 const DONE = `These tool calls have already run in this chat, for an answer that is missing here. ${SEE_FIRST}`;
 const MAY_BE_MORE = "Other calls may have run before these.";
