@@ -35,6 +35,12 @@ interface Sandbox {
  */
 const GIT_EDITOR = ': Use GIT_EDITOR in place of EDITOR; [ "$EDITOR" = true ] #';
 
+/**
+ * So the command's own `exec` or `trap … EXIT` does not keep our shell from saving files, and errors
+ * name the lines of the command.
+ */
+const RUN_IN_OWN_SHELL = 'export -n KELTO_COMMAND; bash -c "$KELTO_COMMAND"';
+
 export function sandboxBash(
   pi: PiExtensionApi,
   sandbox: Sandbox,
@@ -127,14 +133,17 @@ export function sandboxBash(
       await addPlaceholders(cwd);
       const guards = [
         ...(process.platform === "linux" ? [folderCheck(cwd)] : []),
-        ...(hiddenHome ? [closedFolders(hiddenHome), savedFilesReport(hiddenHome, cwd)] : []),
+        ...(hiddenHome
+          ? [closedFolders(hiddenHome, command), savedFilesReport(hiddenHome, cwd)]
+          : []),
       ];
-      const guarded = [...guards, command].join("\n");
+      const guarded = [...guards, hiddenHome ? RUN_IN_OWN_SHELL : command].join("\n");
       const wrapped = await sandbox.wrapWithSandbox(guarded, undefined, undefined, undefined, {
         commandId: toolCallId,
         commandText: command,
       });
-      input["command"] = [...variables, wrapped].join(" ");
+      const given = hiddenHome ? [`KELTO_COMMAND=${quoteForShell(command)}`] : [];
+      input["command"] = [...variables, ...given, wrapped].join(" ");
       return undefined;
     } catch (error) {
       end(toolCallId);
@@ -175,15 +184,18 @@ function folderCheck(folder: string): string {
 
 /**
  * On Linux, the sandbox shows an empty folder in place of the home folder, which is gone when the
- * command ends. This puts closed folders there with the names of the real ones. So `mv photos
- * ~/Pictures` fails, where the user would lose the photos, and `ls ~/Pictures` does not say that there
- * is no such folder. What programs keep for themselves, in `.cache` or `go`, stays open to them.
+ * command ends. This puts closed folders there in place of the real ones that the command names. So
+ * `mv photos ~/Pictures` fails, where the user would lose the photos, and `ls ~/Pictures` does not say
+ * that there is no such folder. What programs keep for themselves, in `.cache` or `go`, stays open to
+ * them. They may also look for files in a closed folder, and find none: git and Perl stop with an
+ * error where they may not look.
  */
-function closedFolders(home: string): string {
+function closedFolders(home: string, command: string): string {
   const names = globSync("[!.]*", { cwd: home, withFileTypes: true })
-    .filter((entry) => !entry.isFile() && entry.name !== "go")
+    .filter((entry) => !entry.isFile() && entry.name !== "go" && command.includes(entry.name))
     .map(({ name }) => quoteForShell(name));
-  return `(cd ${quoteForShell(home)} && mkdir -m 0 -- ${names.join(" ")}) 2>/dev/null || :`;
+  if (names.length === 0) return ":";
+  return `(cd ${quoteForShell(home)} && mkdir -m 111 -- ${names.join(" ")}) 2>/dev/null || :`;
 }
 
 /**
@@ -192,18 +204,19 @@ function closedFolders(home: string): string {
  */
 function savedFilesReport(home: string, folder: string): string {
   const trash = ["", "/share", "/share/Trash*"].map((path) => `! -path './.local${path}'`);
-  return `kelto_home_files() (
+  return `kelto_home_files() {
   cd ${quoteForShell(home)} && find . -xdev \\( -path './.*' ${trash.join(" ")} -o -path ./go -o ! -readable \\) -prune -o ! -type d -fstype tmpfs "$@"
-)
+}
 kelto_save_files() {
-  kelto_files=$(kelto_home_files -printf '~/%P\\n' | head -n 5) 2>/dev/null || :
+  kelto_files=$(kelto_home_files -printf '~/%P\\n') 2>/dev/null || :
   [ -n "$kelto_files" ] || return 0
   if kelto_folder=$(mktemp -d ${quoteForShell(folder)}/files-from-home-XXXXXX) &&
     kelto_home_files -exec cp -a --parents -t "$kelto_folder" {} +
   then kelto_place="in $kelto_folder instead"
   else kelto_place=lost
   fi
-  printf '\\n[Commands cannot write into the home folder. These files are %s:]\\n%s\\n' "$kelto_place" "$kelto_files"
+  printf '\\n[Commands cannot write into the home folder. These files are %s:]\\n' "$kelto_place"
+  head -n 5 <<< "$kelto_files"
 }
 trap kelto_save_files EXIT`;
 }
