@@ -63,6 +63,8 @@ const MAX_REFUSALS = 24;
 export class SubagentMirror {
   /** The sub-agents of the turn, the oldest first. */
   readonly entries: SubtaskBridgeEntry[] = [];
+  /** The calls whose sub-agents the cloud may still be creating. */
+  readonly #createdFor = new Set<string | undefined>();
   readonly #options: SubagentMirrorOptions;
   #lastRun = Promise.resolve();
   #isRunWaiting = false;
@@ -75,6 +77,7 @@ export class SubagentMirror {
 
   async create(draft: SubagentDraft): Promise<SubtaskBridgeEntry> {
     const { title, prompt, subtaskToolCallId, taskToolCallId } = draft;
+    this.#createdFor.add(taskToolCallId);
     const parentSessionId = this.#options.parentSessionId() ?? "";
     const ids = { parentSessionId, subtaskToolCallId, taskToolCallId };
     if (parentSessionId === "") {
@@ -173,9 +176,9 @@ export class SubagentMirror {
     for (const entry of pending) {
       // Some models use the same `callID` again. A call of an earlier turn must not count, so the
       // newest one does. Another sub-agent of this turn is known by the id of its call's part.
-      const state = calls.findLast(
-        ({ id, callID }) => (entryOf(id) ?? entryOf(callID)) === entry,
-      )?.state;
+      const isOwn = ({ id, callID }: (typeof calls)[number]) =>
+        (entryOf(id) ?? (this.#createdFor.has(id) ? undefined : entryOf(callID))) === entry;
+      const state = calls.findLast(isOwn)?.state;
       const sessionId = state?.status === "pending" ? undefined : state?.metadata?.["sessionId"];
       if (typeof sessionId === "string") entry.opencodeSessionId = sessionId;
     }
