@@ -33,6 +33,7 @@ it("stages no plugin without its libraries", async () => {
     "one-file-search.ts",
     "openai-account.ts",
     "own-file-tools.ts",
+    "refused-folders.ts",
   ]);
   writeFiles(resources, { "plugins/halvex-email-send.ts": "" });
   await expect(stageOpencodePlugins(temporary, false)).rejects.toThrow("not fully staged");
