@@ -7,10 +7,6 @@ import { isPlainRecord } from "../../base/untyped-values.ts";
 
 type Part = UIMessage["parts"][number];
 
-const NO_ANSWER = "(No answer was given.)";
-const UNFINISHED =
-  "(This answer ended in the middle of its work. See what was already done before you do any of it again.)";
-
 /** Repairs the messages of a saved chat, so that a model accepts them. */
 export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
   const { messages, repairedCount } = repairIncompleteToolCalls(saved);
@@ -32,45 +28,9 @@ export function sanitizeMessages(saved: readonly UIMessage[]): UIMessage[] {
   });
 }
 
-/**
- * Adds a text to each answer that has no words or ended in the middle of its work, for example because
- * the application quit. Otherwise an empty answer would be removed later. A new session would take
- * the question for untouched, and carry it out again.
- */
-export function markUnfinishedAnswers(messages: readonly UIMessage[]): UIMessage[] {
-  return messages.map((message, index) => {
-    const { role, parts } = message;
-    if (role !== "assistant" || messages[index + 1]?.role !== "user") return message;
-    const isOnlyAnswer = messages[index - 1]?.role === "user";
-    if (!saysSomething(message))
-      return isOnlyAnswer ? { ...message, parts: [{ type: "text", text: NO_ANSWER }] } : message;
-    return endsAtWork(message)
-      ? { ...message, parts: [...parts, { type: "text", text: UNFINISHED }] }
-      : message;
-  });
-}
-
-/** Returns whether no finished text follows the last tool call. */
-function endsAtWork({ parts }: UIMessage): boolean {
-  const last = parts.findLast(
-    (part) => isToolUIPart(part) || (part.type === "text" && part.text.trim() !== ""),
-  );
-  return parts.some(isToolUIPart) && !(last?.type === "text" && last.state !== "streaming");
-}
-
 /** Returns whether an answer has text or a tool call. */
 export const saysSomething = ({ parts }: UIMessage): boolean =>
   parts.some((part) => isToolUIPart(part) || (part.type === "text" && part.text !== ""));
-
-/** Removes the files of earlier turns, which a session that goes on has received already. */
-export function withoutEarlierFiles(messages: readonly UIMessage[]): UIMessage[] {
-  const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
-  return messages.map((message, index) =>
-    index < lastAnswer
-      ? { ...message, parts: message.parts.filter(({ type }) => type !== "file") }
-      : message,
-  );
-}
 
 /** Returns whether the newest answer ends with finished text or a finished tool call. */
 export function lastAssistantPartSettled(messages: readonly UIMessage[]): boolean {
