@@ -5,7 +5,7 @@ import type { PiHarnessSpawnOptions } from "../pi/harness-contract.ts";
 import { selectHarnessLayer } from "../pi/harness.ts";
 import { resolvePiRuntimePaths } from "../pi/launch.ts";
 import type { LocalAgentContext } from "../records.ts";
-import { buildAgentRuntimeEnv, pathBeginningWith } from "../work-dir/agent-env.ts";
+import { buildAgentRuntimeEnv, COMMAND_EDITORS, pathBeginningWith } from "../work-dir/agent-env.ts";
 import { duckdbBinaryEnv } from "../work-dir/database-file.ts";
 import type { PermissionRule } from "../work-dir/permission-rules.ts";
 import { skillsTargetOf } from "../work-dir/skills.ts";
@@ -45,6 +45,7 @@ function harnessSpawnOptions(launch: HarnessLaunch): PiHarnessSpawnOptions {
  */
 const harnessEnv = ({ context, triggerContextEnv, cwd, halvexBinDir }: HarnessLaunch) => ({
   ...duckdbBinaryEnv(),
+  ...COMMAND_EDITORS,
   ...buildAgentRuntimeEnv(context, triggerContextEnv, cwd),
   // Pi and its sandbox need `rg`, which a packaged application brings for machines without one.
   PATH: [pathBeginningWith(halvexBinDir), join(agentApplication().resources, "bin")].join(

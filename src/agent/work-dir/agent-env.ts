@@ -36,6 +36,18 @@ const ADDITIONAL_VARIABLES = [
 const THROUGH_SANDBOX_PROXY =
   '[ -z "$SANDBOX_RUNTIME" ] || { NODE_USE_ENV_PROXY=1; NO_PROXY=; no_proxy=; }';
 
+/**
+ * The editors of an agent's commands. `git merge --continue` would otherwise wait for an editor that
+ * nobody closes.
+ *
+ * `GIT_EDITOR` accepts each text as it is. It fails, with its own text, if the agent has named an editor
+ * in `EDITOR`: git ignores that one, and `git rebase -i` would report success without any change.
+ */
+export const COMMAND_EDITORS: Variables = {
+  EDITOR: "true",
+  GIT_EDITOR: ': Use GIT_EDITOR in place of EDITOR; [ "$EDITOR" = true ] #',
+};
+
 /** `folder` is where the agent works: the turn's repository, or else the work directory. */
 export function buildAgentRuntimeEnv(
   context: LocalAgentContext,
