@@ -28,20 +28,6 @@ export const unansweredQuestions = ({
   new Set(turnsAhead.flatMap(({ entry }) => (entry.isComplete ? [] : [entry.question.id])));
 
 /**
- * Returns the ids of the older messages that another session answers, or has answered since this
- * turn began. If this turn begins a new session, for example because a repository was attached,
- * that session must not carry these messages out again.
- */
-export const questionsOfOtherSessions = ({
-  turnsAhead,
-}: Pick<ReceivedTurn, "turnsAhead">): ReadonlySet<string | undefined> =>
-  new Set(
-    turnsAhead.flatMap(({ entry }) =>
-      entry.isComplete && entry.answer === undefined ? [] : [entry.question.id],
-    ),
-  );
-
-/**
  * Returns whether a session still matches the chat. `heard` is the newest message that the session
  * has received, and `underway` has the ids of messages that still wait for an answer. The session
  * does not match if the user has edited the chat, or has continued it or asked for another answer
