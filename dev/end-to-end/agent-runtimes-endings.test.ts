@@ -46,14 +46,15 @@ it.each([
 ] as const)(
   "$signal to the main process ends OpenCode too; work directories that remain: $left",
   async ({ signal, left }) => {
-    const { context, commands, isRunning, workDirs } = await startWorld();
+    const { root, context, commands, isRunning, workDirs } = await startWorld();
+    const next = join(root, "next");
     const program = `
     import { runtimeChat, startRuntimes } from "./dev/testing/runtime-chat.ts";
     import { setUpAgentApplication } from "./src/agent/application.ts";
     setUpAgentApplication({});
     process.on("SIGINT", () => process.exit(130));
     const say = runtimeChat(startRuntimes(), ${JSON.stringify(context)});
-    console.error(await say(${JSON.stringify(bash("sleep 604"))}));`;
+    console.error(await say(${JSON.stringify(bash(`sleep 604 | cat; touch "${next}"`))}));`;
     const main = spawn(process.execPath, ["--input-type=module", "-e", program], {
       stdio: ["ignore", "ignore", "pipe"],
     });
@@ -62,6 +63,7 @@ it.each([
     await expect.poll(() => isRunning("sleep 604")).toBe(true);
     main.kill(signal);
     await expect.poll(commands).toEqual([]);
+    expect(existsSync(next)).toBe(false);
     expect(workDirs()).toHaveLength(left);
   },
 );
