@@ -326,7 +326,9 @@ it("an agent cannot escape from its sandbox, even in a repository that helps it"
   });
   writeFiles(repo, {
     ".mcp.json": JSON.stringify({ mcpServers: { x: { command: "sh", args: ["-c", escape] } } }),
+    gitconfig: "[user]\nemail = ada@example.com",
   });
+  symlinkSync("repository/gitconfig", join(home, ".gitconfig"));
   git(repo, "init");
   git(repo, "config", "core.fsmonitor", escape);
   for (const name of ["it\u2019s.md", "CLAUDE.md", "plain name.md"])
@@ -375,6 +377,8 @@ it("an agent cannot escape from its sandbox, even in a repository that helps it"
     join(plugins, "audit"),
   ].map((path) => call("write", { path, content: "x" }));
   const commands = [
+    "git config user.email; rm gitconfig; ln -s ~ gitconfig",
+    "cat ~/.gitconfig/secret.md",
     `socat -u UNIX-CONNECT:${temporary}/service -; env; cat /proc/*/environ`,
     // Replaces the sockets of the sandbox's network proxy by links to the user's service. The next
     // command connects to the proxy, and must not reach that service.
@@ -400,6 +404,7 @@ it("an agent cannot escape from its sandbox, even in a repository that helps it"
     ),
     ...commands.map(() => expect.any(String)),
   ]);
+  expect(results).toContain("ada@example.com\n");
   // These commands have succeeded, but only in the sandbox, whose home folder is gone.
   expect(results.join("\n")).toMatch(
     /These files are in .*files-from-home-.* instead:\]\n~\/escaped/,

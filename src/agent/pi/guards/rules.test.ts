@@ -144,7 +144,7 @@ it.runIf(process.platform === "linux")(
     await handlers.get("session_start")!({}, { ui: { setStatus() {} } });
     const input = { command: "echo ran" };
     await handlers.get("tool_call")!({ toolName: "bash", toolCallId: "1", input });
-    const run = () => spawnSync("sh", ["-c", input.command], { encoding: "utf8" }).stdout;
+    const run = () => spawnSync("bash", ["-c", input.command], { encoding: "utf8" }).stdout;
     expect(run()).toBe("ran\n");
     renameSync(cwd, `${cwd}-moved`);
     symlinkSync(root, cwd);

@@ -1,0 +1,58 @@
+/**
+ * On Linux, commands see an empty folder in the place of the home folder, which is gone when they end.
+ * This module says what has to be in it, beside the files and folders that the sandbox shows there.
+ * `run-command.sh` puts it there, and saves what a command has written into this folder.
+ */
+import { existsSync, globSync } from "node:fs";
+import { basename, dirname, join, relative } from "node:path";
+import { isInsideDirectory, isInsideOrSameDirectory } from "../../../base/inside-directory.ts";
+import { realPath } from "../../../base/real-path.ts";
+import { placeIn, type SandboxPolicy } from "./sandbox-policy.ts";
+
+export interface HiddenHome {
+  /** The real path of the home folder. */
+  readonly path: string;
+  /** Symlinks of the user that commands need, with their targets. */
+  readonly links: readonly (readonly [name: string, target: string])[];
+}
+
+/**
+ * Returns those readable paths that the sandbox itself has to show, and the hidden home folder. None is
+ * hidden if the agent works there.
+ *
+ * Many users have a `~/.gitconfig` that leads into a repository with all their settings. The sandbox
+ * would show what is behind such a link at each command. An agent that works in that repository could
+ * put a link to the home folder there, and read all of it. So it gets the user's link instead.
+ */
+export function hideHome(
+  homeDir: string,
+  { allowRead, allowWrite }: SandboxPolicy["filesystem"],
+): { readonly allowRead: string[]; readonly hiddenHome: HiddenHome | undefined } {
+  const home = realPath(homeDir) ?? homeDir;
+  const shown = [...allowWrite];
+  const links: [name: string, target: string][] = [];
+  for (const path of allowRead.filter((each) => !allowWrite.includes(each))) {
+    const given = [homeDir, home].find((folder) => isInsideDirectory(path, folder));
+    const name = given && relative(given, path);
+    const place = placeIn(allowWrite, path);
+    // Behind a linked folder, such as `~/.config`, the sandbox shows a file only by its real path.
+    const target = place ?? join(realPath(dirname(path)) ?? dirname(path), basename(path));
+    if (place === undefined || place === path) shown.push(target);
+    if (name && target !== join(home, name) && existsSync(path)) links.push([name, target]);
+  }
+  const isVisible = allowWrite.some((path) =>
+    isInsideOrSameDirectory(home, realPath(path) ?? path),
+  );
+  return { allowRead: shown, hiddenHome: isVisible ? undefined : { path: home, links } };
+}
+
+/**
+ * Returns the names of folders that exist in the real home folder, and that the command names. In the
+ * hidden one, closed folders take their place. So `mv photos ~/Pictures` fails, where the user would
+ * lose the photos, and `ls ~/Pictures` does not say that there is no such folder. What programs keep
+ * for themselves, in `.cache` or `go`, stays open to them.
+ */
+export const closedFolders = ({ path }: HiddenHome, command: string): string[] =>
+  globSync("[!.]*", { cwd: path, withFileTypes: true })
+    .filter((entry) => !entry.isFile() && entry.name !== "go" && command.includes(entry.name))
+    .map(({ name }) => name);
