@@ -23,7 +23,7 @@ const DEVELOPERS_PACKAGES = ["@electric-sql/pglite", "@polyglot-sql/sdk", "esbui
 const AGENT_FILES = [
   "src/agent/prompts/texts",
   "src/agent/opencode/plugins",
-  "src/agent/pi/guards/run-command.sh",
+  "src/agent/pi/sandbox/run-command.sh",
 ];
 
 /** Constants that remove unused parts of Sentry, the library for crash reports. */

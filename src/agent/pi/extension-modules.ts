@@ -3,9 +3,9 @@
  * key.
  */
 export const PI_EXTENSION_ENTRIES = {
-  piFsGuard: "src/agent/pi/guards/fs-guard.ts",
+  piOwnTools: "src/agent/pi/tools/own-tools.ts",
   piToolGate: "src/agent/pi/guards/tool-gate.ts",
-  piBashSandbox: "src/agent/pi/guards/bash-sandbox.ts",
+  piBashSandbox: "src/agent/pi/sandbox/bash-sandbox.ts",
   piInterruptedWork: "src/agent/pi/interrupted-work.ts",
   piAssumptionsTool: "src/agent/pi/tools/assumptions.ts",
   piTodosTool: "src/agent/pi/tools/todos.ts",

@@ -55,7 +55,7 @@ it("loads the guards and tools that the rules and variables require, and writes 
   vi.stubEnv("KELTO_PI_ANTHROPIC_BYOK", "1").stubEnv("KELTO_CLAUDE_EXECUTABLE", "/missing/claude");
   const full = await prepare({ env: AGENT, fsRules: [], runtimeWorkDir: cwd });
   expect(extensionsOf(full.args)).toEqual([
-    "fs-guard.ts",
+    "own-tools.ts",
     "index.ts",
     "bash-sandbox.mjs",
     "interrupted-work.mjs",
@@ -120,7 +120,7 @@ it("lets each Pi load its own guards during concurrent starts, and reports a Pi 
   writeFiles(root, {
     "one/a": "",
     "two/a": "",
-    pi: '#!/bin/sh\nsleep 0.2\ngrep "const CWD" "$PI_CODING_AGENT_DIR/fs-guard.ts" > loaded\necho ready\nexec cat',
+    pi: '#!/bin/sh\nsleep 0.2\ngrep cwd "$PI_CODING_AGENT_DIR/own-tools.ts" > loaded\necho ready\nexec cat',
   });
   const start = (cwd: string, piBin = join(root, "pi")) =>
     Effect.flatMap(PiSpawner, ({ spawn }) =>

@@ -29,7 +29,11 @@ async function toolOf(
     registerTool: (given: object) => void (tool = given as PiTool<object>),
   };
   register(pi, "/dev/null");
-  return async (input: object) => JSON.parse((await tool!.execute("call", input)).content[0]!.text);
+  const context = { sessionManager: { getBranch: () => [] } };
+  return async (input: object) => {
+    const { content } = await tool!.execute("call", input, undefined, undefined, context);
+    return JSON.parse(content[0]!.text);
+  };
 }
 
 const refusal = () => Effect.fail(new AgentRpcError({ message: "Read only" }));

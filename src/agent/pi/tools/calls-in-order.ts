@@ -1,6 +1,7 @@
 /**
- * If an answer has no `edit` or `write`, Pi starts all its calls at the same moment. Claude would then
- * read a file as it was before the command that it has written first, and could run that once more.
+ * Pi runs the calls of an answer one after the other only if one of them is `edit` or `write`
+ * (`executionMode`). Otherwise it starts all at once, and `read` could show a file as it was before
+ * the command in front of it. Claude would then run that command once more.
  */
 interface Tool {
   execute(...call: unknown[]): Promise<unknown>;

@@ -1,0 +1,34 @@
+/**
+ * Runs inside Pi, and registers Pi's own tools again, with our changes: `bash`, `read`, `edit` and
+ * `write`. It loads before Pi's Claude bridge, which it changes too.
+ */
+import { linkFreeOperations } from "../../../base/link-free-files.ts";
+import { guardBridgeReads } from "../claude/bridge-reads.ts";
+import { afterApproval, heedClaudesRefusals } from "../claude/refused-calls.ts";
+import type { PiExtensionApi, PiLibrary } from "../extension-api.ts";
+import { guardFileTools } from "../guards/file-tool-guard.ts";
+import type { GuardedWorkspace } from "../guards/path-access.ts";
+import { bashNote } from "./bash-note.ts";
+import { afterCommands, asCommand } from "./calls-in-order.ts";
+import { ownEdit, ownWrite } from "./own-file-tools.ts";
+
+export function registerOwnTools(
+  pi: PiExtensionApi,
+  library: PiLibrary,
+  workspace: GuardedWorkspace,
+): void {
+  const { cwd } = workspace;
+  const bash = library.createBashToolDefinition(cwd);
+  const description = bash.description + bashNote(workspace);
+  const detectImageMimeType = library.detectSupportedImageMimeTypeFromFile;
+  const read = library.createReadToolDefinition(cwd, {
+    operations: { ...linkFreeOperations, detectImageMimeType },
+  });
+  pi.registerTool(asCommand(afterApproval({ ...bash, description })));
+  pi.registerTool(afterCommands(afterApproval(read)));
+  pi.registerTool(afterApproval(ownEdit(library.createEditToolDefinition(cwd))));
+  pi.registerTool(afterApproval(ownWrite(library.createWriteToolDefinition(cwd))));
+  heedClaudesRefusals(pi);
+  guardFileTools(pi, workspace);
+  guardBridgeReads(workspace);
+}
