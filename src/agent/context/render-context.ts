@@ -25,6 +25,8 @@ export interface ContextResolvers {
   readonly materializedChatPath?: (item: Fields) => string | undefined;
   /** The text with the investigation's evidence. */
   readonly investigationContext?: (item: Fields) => string | undefined;
+  /** Returns a dataset's item with the table that the dataset has in the agent's database. */
+  readonly withOwnTable?: (item: Fields) => Fields;
 }
 
 /** Returns nothing for a part that has no context or is invalid. */
@@ -42,6 +44,7 @@ export function renderContextDefinitions(
 ): string | undefined {
   const sections = items
     .filter(isPlainRecord)
+    .map((item) => resolvers.withOwnTable?.(item) ?? item)
     .map((item) =>
       renderContextItem(
         item,
