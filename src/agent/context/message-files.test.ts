@@ -29,7 +29,7 @@ it.each([
   expect(kept).toEqual(row.shown);
   const told = message!.parts.flatMap((part) => (part.type === "text" ? [part.text] : []));
   const places = told.map(
-    (text) => text.split(/"\.\.\/a b" \(.+\)\. It lies at /)[1]?.trim() ?? "",
+    (text) => text.split(/"\.\.\/a b" \(.+\)\. A temporary copy lies at /)[1]?.trim() ?? "",
   );
   expect(new Set(places)).toEqual(new Set(readdirSync(workDir).map((name) => join(workDir, name))));
   for (const place of places) expect(readFileSync(place, "utf8")).toBe("hi");

@@ -57,7 +57,7 @@ async function placed(
       ? writeFile(path, await (await fetch(url)).bytes(), { mode: 0o600, flag: "wx" })
       : downloadFile("File", url, path, stopped),
   ).then(
-    (path) => `${attached}. It lies at ${path}`,
+    (path) => `${attached}. A temporary copy lies at ${path}`,
     (error: unknown) => {
       console.error("[LocalAgentServer] Failed to place an attached file:", errorMessage(error));
       return `${attached}, but it could not be fetched. Say so, and do not guess what it holds.`;
