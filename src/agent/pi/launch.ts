@@ -39,6 +39,7 @@ import {
   type PiHarnessSpawnOptions,
   type PiRuntimePaths,
 } from "./harness-contract.ts";
+import { gitSettingsPaths } from "./sandbox/git-settings.ts";
 
 const BRIDGE_PACKAGE = "pi-claude-bridge";
 const SANDBOX_PACKAGE = "@anthropic-ai/sandbox-runtime";
@@ -151,6 +152,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     workDirs: { all: workDirsFolder(), own: runtimeWorkDir },
     skillsSource: resolveSkillsSource(),
     sandboxEntryPath,
+    gitSettings: yield* Effect.promise(() => gitSettingsPaths(cwd, env)),
   };
   const ownTools = ownToolsFile(start);
   const extensions = piExtensionFiles(start);
@@ -185,7 +187,7 @@ export const preparePiLaunch = Effect.fnUntraced(function* (params: PiSpawnParam
     gate,
     claude,
     claudeSettings,
-    gitExcludesFile(start),
+    yield* Effect.promise(() => gitExcludesFile(start)),
   ]);
   const args = [...launch.args, ...extensions.flatMap(({ path }) => ["-e", path])];
   return { ...launch, args } satisfies PiLaunch;
