@@ -79,6 +79,21 @@ it.each([
   expect(resolveReportingDate(zone, now)).toEqual({ date, dayOfWeek, timeZoneLabel });
 });
 
+it.each([
+  ["2026-01-01T04:30Z", "UTC", "2026-01-01 (Thursday)"],
+  ["2026-01-01T04:30Z", "America/Lima", "2025-12-31 (Wednesday)"],
+  ["2026-01-01T23:30Z", "Europe/Berlin", undefined], // after midnight in Berlin, so it is today
+  ["2026-01-03T03:30Z", "UTC", undefined], // the user's clock is slow
+  ["soon", "UTC", undefined],
+])(
+  "a run requested at %s in the time zone %s is told: %s",
+  (requestedAt, reportingTimeZone, day) => {
+    const now = new Date("2026-01-02T03:30Z");
+    const text = buildDynamicAgentInstructions({ reportingTimeZone, requestedAt, now });
+    expect(/This run was requested on (.*?),/.exec(text)?.[1]).toBe(day);
+  },
+);
+
 /**
  * The commands that the `kelto` tool is known to have. A prompt must not name any others, because
  * agents would try them.

@@ -1,4 +1,4 @@
-/** Determines today's date in the time zone of an organisation. */
+/** Determines dates in the time zone of an organisation: today's, and that of a run's request. */
 import { isTimeZone } from "../../shared/metrics/metric-values.ts";
 
 export interface ReportingDate {
@@ -14,21 +14,38 @@ export function resolveReportingDate(
   now: Date,
 ): ReportingDate {
   const { zone, source } = chooseZone(reportingTimeZone);
+  const { date, dayOfWeek } = dayIn(zone, now);
+  console.info(`[CliAgentPrompt] Current-date context: zone=${zone} source=${source} date=${date}`);
+  return {
+    date,
+    dayOfWeek,
+    timeZoneLabel: zone === "UTC" ? zone : `${zone} (organization reporting timezone)`,
+  };
+}
+
+/** Returns the day on which a run was requested, if that was before `today`. */
+export function earlierRequestDay(
+  requestedAt: string | undefined,
+  reportingTimeZone: string | undefined,
+  today: string,
+) {
+  const time = new Date(requestedAt ?? NaN);
+  if (Number.isNaN(time.getTime())) return undefined;
+  const zone = reportingTimeZone && isTimeZone(reportingTimeZone) ? reportingTimeZone : "UTC";
+  const { date, dayOfWeek } = dayIn(zone, time);
+  return date < today ? { requestDate: date, requestDayOfWeek: dayOfWeek } : undefined;
+}
+
+function dayIn(timeZone: string, time: Date) {
   const parts = new Intl.DateTimeFormat("en-US", {
-    timeZone: zone,
+    timeZone,
     year: "numeric",
     month: "2-digit",
     day: "2-digit",
     weekday: "long",
-  }).formatToParts(now);
+  }).formatToParts(time);
   const part = (type: string) => parts.find((found) => found.type === type)?.value ?? "";
-  const date = `${part("year")}-${part("month")}-${part("day")}`;
-  console.info(`[CliAgentPrompt] Current-date context: zone=${zone} source=${source} date=${date}`);
-  return {
-    date,
-    dayOfWeek: part("weekday"),
-    timeZoneLabel: zone === "UTC" ? zone : `${zone} (organization reporting timezone)`,
-  };
+  return { date: `${part("year")}-${part("month")}-${part("day")}`, dayOfWeek: part("weekday") };
 }
 
 function chooseZone(zone: string | undefined) {

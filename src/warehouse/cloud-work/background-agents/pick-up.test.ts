@@ -14,7 +14,11 @@ import {
 } from "../../testing/test-application.ts";
 import { runPendingBackgroundAgent } from "./pick-up.ts";
 
-const localExecution = { analyticalDatabaseId: "db", envVars: { AGENT_TYPE: "automation" } };
+const localExecution = {
+  requestedAt: "2026-12-26T07:00:00.000Z",
+  analyticalDatabaseId: "db",
+  envVars: { AGENT_TYPE: "automation" },
+};
 const AGENT = { id: "a1", flowId: null, metadata: { localExecution } };
 const ok = (value: object) => () => ({ _tag: "ok", value });
 
@@ -62,6 +66,7 @@ it("runs an agent with the agent's own token, and never twice at the same time",
         analyticalDatabaseId: "db",
         additionalEnvVars: localExecution.envVars,
         disableOpencodeQuestions: true,
+        requestedAt: localExecution.requestedAt,
       },
     },
   ]);

@@ -98,6 +98,7 @@ function localAgentContextOf({ agent, cloud }: BackgroundRun) {
     analyticalDatabaseId: localExecution["analyticalDatabaseId"] ?? undefined,
     additionalEnvVars: localExecution["envVars"] ?? undefined,
     disableOpencodeQuestions: true, // no user is there to answer
+    requestedAt: localExecution["requestedAt"] ?? undefined,
   };
 }
 
