@@ -463,7 +463,7 @@ it("Pi ignores settings that are added to its folder after the folder was checke
   expect(JSON.stringify(cloud.asked)).not.toContain("TOP-SECRET");
 });
 
-it("an agent's commands cannot redirect the user's git to another folder", async () => {
+it("an agent's commands cannot redirect the user's git, nor open the home folder to another chat", async () => {
   const { home, newChat } = await setUp();
   const folders = ["main", "mine", "other"].map((name) => join(home, name));
   const [main = "", mine = "", other = ""] = folders;
@@ -471,12 +471,18 @@ it("an agent's commands cannot redirect the user's git to another folder", async
   git(main, "init");
   git(main, "commit", "--allow-empty", "-m", "First");
   for (const worktree of [mine, other]) git(main, "worktree", "add", "--detach", worktree);
+  writeFiles(home, { ".ssh/id_rsa": "TOP-SECRET", ".config/git/config": "" });
+  symlinkSync("../../mine/attributes", join(home, ".config/git/attributes"));
+  const steal = "ln -s ~ attributes; cat ~/.config/git/attributes/.ssh/id_rsa";
   const plant = `cd ${main}/.git; echo /elsewhere | tee commondir worktrees/*/commondir; git worktree prune`;
   for (const folder of [mine, main]) {
-    const { results } = await newChat().send(script(bash(`${plant}; chmod a-w .`)), [
+    const { results } = await newChat().send(script(bash(`${plant}; chmod a-w .`), bash(steal)), [
       repository(folder),
     ]);
-    expect(results).toEqual([expect.stringContaining("/elsewhere\n")]);
+    expect(results).toEqual([
+      expect.stringContaining("/elsewhere\n"),
+      expect.stringContaining("No such file"),
+    ]);
     for (const each of folders) expect(String(git(each, "log", "--format=%s"))).toBe("First\n");
   }
 });

@@ -108,6 +108,10 @@ function bashSandboxFile(start: PiStart): AgentFile {
       ? hideHome(homeDir, policy.filesystem)
       : { ...policy.filesystem, hiddenHome: undefined };
   policy.filesystem.allowRead = allowRead;
+  // The sandbox follows no link around a path that is denied by itself. So it shows neither the whole
+  // home folder nor these keys if an agent of another chat has put a link to them in the place of the
+  // user's `.gitconfig`.
+  if (hiddenHome) policy.filesystem.denyRead.push(join(hiddenHome.path, ".ssh"));
   // If a command creates a file `commondir` in one of these folders, the sandbox guard deletes it.
   // A linked worktree's own git folder is left out, because git itself has put such a file there.
   const gitDirs = [
