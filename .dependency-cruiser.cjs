@@ -12,23 +12,50 @@ const LAYERS = [
   ["base"],
 ];
 
+/** The same for `src/agent/`, but not for tests. All may also import the files directly in it. */
+const AGENT_LAYERS = [
+  ["server"],
+  ["accounts", "plugins", "turn"],
+  ["datasets"],
+  ["runtimes"],
+  ["pi"],
+  ["opencode"],
+  ["providers"],
+  ["work-dir"],
+  ["prompts"],
+  ["context"],
+  ["cloud", "skills"],
+];
+
 const inside = (name) => `^src/${name}/`;
 const rule = (name, from, to) => ({ name, severity: "error", from, to });
+
+/** Returns a rule for each folder of `layers` in `parent`, which begins with `^src/`. */
+const importsFromBelow = (layers, parent, exceptions = {}) =>
+  layers.flatMap((layer, depth) =>
+    layer.map((name) =>
+      rule(
+        `${name}-imports-from-below`,
+        { path: `${parent}${name}/`, pathNot: exceptions.from ?? [] },
+        {
+          path: parent,
+          pathNot: [
+            ...[name, ...layers.slice(depth + 1).flat()].map((each) => `${parent}${each}/`),
+            ...(exceptions.to ?? []),
+          ],
+        },
+      ),
+    ),
+  );
 
 module.exports = {
   forbidden: [
     rule("no-cycles", { pathNot: "/generated/" }, { circular: true }),
-    ...LAYERS.flatMap((layer, depth) =>
-      layer
-        .filter((name) => name !== "window-bridge")
-        .map((name) =>
-          rule(
-            `${name}-imports-from-below`,
-            { path: inside(name) },
-            { path: "^src/", pathNot: [name, ...LAYERS.slice(depth + 1).flat()].map(inside) },
-          ),
-        ),
-    ),
+    ...importsFromBelow(LAYERS, "^src/"),
+    ...importsFromBelow(AGENT_LAYERS, "^src/agent/", {
+      from: ["\\.test\\.ts$"],
+      to: ["^src/agent/[^/]+$"],
+    }),
     rule(
       "window-bridge-imports-contract-and-base-only",
       { path: "^src/window-bridge/" },
