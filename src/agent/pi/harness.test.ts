@@ -8,7 +8,7 @@ import { Deferred, Effect, Exit, Fiber, Layer, Mailbox, Scope, TestClock } from 
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { layerConsoleLogger } from "../../base/console-logger.ts";
 import { runPromise } from "../../base/run-promise.ts";
-import { earlierTurns } from "../prompts/earlier-turns.ts";
+import { earlierTurns } from "../prompts/chat-as-text.ts";
 import { captureLog, testContext } from "../runtimes/testing/test-agent-application.ts";
 import {
   disabledHarnessLayer,

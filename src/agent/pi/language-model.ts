@@ -11,7 +11,7 @@ import type {
   LanguageModelV3StreamResult,
 } from "@ai-sdk/provider";
 import { Cause, Effect, Exit, Stream } from "effect";
-import { earlierTurns, newestUserMessages } from "../prompts/earlier-turns.ts";
+import { earlierTurns, newestUserMessages } from "../prompts/chat-as-text.ts";
 import {
   type HarnessApprovalDecision,
   type HarnessImage,

@@ -5,7 +5,11 @@ import type { PiHarnessSpawnOptions } from "../pi/harness-contract.ts";
 import { selectHarnessLayer } from "../pi/harness.ts";
 import { resolvePiRuntimePaths } from "../pi/launch.ts";
 import type { LocalAgentContext } from "../records.ts";
-import { buildAgentRuntimeEnv, COMMAND_EDITORS, pathBeginningWith } from "../work-dir/agent-env.ts";
+import {
+  buildAgentRuntimeEnv,
+  COMMAND_VARIABLES,
+  pathBeginningWith,
+} from "../work-dir/agent-env.ts";
 import { duckdbBinaryEnv } from "../work-dir/database-file.ts";
 import type { PermissionRule } from "../work-dir/permission-rules.ts";
 import { skillsTargetOf } from "../work-dir/skills.ts";
@@ -45,7 +49,7 @@ function harnessSpawnOptions(launch: HarnessLaunch): PiHarnessSpawnOptions {
  */
 const harnessEnv = ({ context, triggerContextEnv, cwd, halvexBinDir }: HarnessLaunch) => ({
   ...duckdbBinaryEnv(),
-  ...COMMAND_EDITORS,
+  ...COMMAND_VARIABLES,
   ...buildAgentRuntimeEnv(context, triggerContextEnv, cwd),
   // Pi and its sandbox need `rg`, which a packaged application brings for machines without one.
   PATH: [pathBeginningWith(halvexBinDir), join(agentApplication().resources, "bin")].join(
