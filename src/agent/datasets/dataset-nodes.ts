@@ -8,14 +8,7 @@ import { errorMessage } from "../../base/error-cause.ts";
 import { isPlainRecord, stringOrNull } from "../../base/untyped-values.ts";
 import { type DagCache, type DagNode, findManagedDatasetNode } from "./dag-cache.ts";
 import type { LoadableDataset } from "./load-rules.ts";
-import { normalizeSnapshotTableName } from "./sql-identifiers.ts";
-import {
-  isTableNameTaken,
-  type NamedTable,
-  tableOfNode,
-  tablesOfCache,
-  uniqueTableName,
-} from "./table-names.ts";
+import { managedDatasetTableName } from "./table-names.ts";
 
 export type DatasetNode = DagNode & { readonly nodeVersionId: string };
 
@@ -23,29 +16,17 @@ interface FlowAccess extends AgentRpcCredentials {
   readonly flowId?: string | undefined;
 }
 
-/**
- * Returns the node of an earlier turn, or creates one with a free table name. In caches of earlier
- * versions, two datasets can share a table. Then the first one keeps it, and the other gets a new
- * node.
- */
+/** Returns the dataset's node of an earlier turn, or creates one if none has this table name. */
 export async function datasetNodeFor(
   load: FlowAccess,
   dataset: LoadableDataset,
   cache: DagCache,
-  otherTables: readonly NamedTable[],
+  outputTableName: string | undefined,
 ): Promise<DatasetNode> {
-  const { source, managedDataset } = dataset;
-  const known = findManagedDatasetNode(cache.nodes, managedDataset.id);
-  if (known) {
-    const earlier = cache.nodes.slice(0, cache.nodes.indexOf(known)).map(tableOfNode);
-    if (!isTableNameTaken(tableOfNode(known), [...earlier, ...otherTables])) return known;
-  }
-
-  const tableName = source.outputTableName && normalizeSnapshotTableName(source.outputTableName);
-  if (!tableName) return createDatasetNode(load, dataset);
-  const taken = [...tablesOfCache(cache), ...otherTables];
-  const outputTableName = uniqueTableName({ tableName, content: managedDataset.id }, taken);
-  return createDatasetNode(load, { ...dataset, source: { ...source, outputTableName } });
+  const known = findManagedDatasetNode(cache.nodes, dataset.managedDataset.id);
+  if (known && managedDatasetTableName(known.nodeId, known.spec) === outputTableName) return known;
+  const source = { ...dataset.source, outputTableName };
+  return createDatasetNode(load, { ...dataset, source });
 }
 
 /**

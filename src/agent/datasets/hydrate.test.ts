@@ -256,6 +256,18 @@ describe("the table names of loaded datasets", () => {
     expect(await load("a2", theirs, mine)).toEqual(["sales_2", "sales_3"]);
   });
 
+  it("the tables are named in the order in which the datasets were tagged, not in which they are loaded", async () => {
+    const { add, hydrate } = await setUp();
+    const source = { connectorId: "csv-file", sourceKey: "local", runner: "desktop" } as const;
+    const csvFile = datasetItem(add({ tableName: "sales", source })); // is loaded afterwards
+    const [first, second] = [add({ tableName: "sales" }), add({ tableName: "sales" })];
+    const loaded = await hydrate(csvFile, datasetItem(first, ofProject), datasetItem(second));
+    expect(loaded).toMatchObject([
+      { datasetId: second, tableName: "sales_3" },
+      { datasetId: first, tableName: "sales_2" },
+    ]);
+  });
+
   it("two datasets that an older application put into one table get separate tables", async () => {
     const { add, hydrate, workDir } = await setUp();
     const items = ["first", "later"].map((tableName) => datasetItem(add({ tableName })));

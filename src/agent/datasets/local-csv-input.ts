@@ -2,10 +2,15 @@
  * Builds the input for the `local` source of the `csv-file` connector. The agent and the cloud see
  * this input, so it contains no path.
  */
+import type { DatasetSourceContext } from "../../agent-rpc/records/managed-datasets.ts";
 import { isPlainRecord } from "../../base/untyped-values.ts";
 
 export function isLocalCsvSource(connectorId: string, sourceKey: string): boolean {
   return connectorId === "csv-file" && sourceKey === "local";
+}
+
+export function isLocalCsvDataset({ source }: Pick<DatasetSourceContext, "source">): boolean {
+  return isLocalCsvSource(source.connectorId, source.sourceKey) && source.runner === "desktop";
 }
 
 /** `sourceInput` is not validated. Only the options for reading the file are taken from it. */
