@@ -31,22 +31,23 @@ it.each([
   { tagged: ["csv Продажи", "csv Πωλήσεις"], tables: ["_", "__2"] },
   { tagged: ["csv Orders", "managed orders"], tables: ["orders_2", "orders_3"] },
 ])("$tagged have the tables $tables on the first day and in a new database", (row) => {
-  const ofOtherChat = [{ tableName: "orders", content: "other" }];
+  const orders = { nodeId: "other", type: "local_query", spec: { outputTableName: "orders" } };
+  const otherChats = [cacheOf([orders])];
   const tagged = row.tagged.map(datasetOf);
   const nodes: DagNode[] = [];
   for (const [index, { datasetId, kind, node }] of tagged.entries()) {
-    const names = datasetTableNames(tagged.slice(0, index + 1), cacheOf(nodes), ofOtherChat);
+    const names = datasetTableNames(tagged.slice(0, index + 1), cacheOf(nodes), otherChats, []);
     expect([...names.values()]).toEqual(row.tables.slice(0, index + 1));
     const spec = { ...node.spec, outputTableName: names.get(datasetId)! };
     if (kind !== "unloaded") nodes.push({ ...node, spec });
   }
-  const names = datasetTableNames(tagged, cacheOf([]), ofOtherChat);
+  const names = datasetTableNames(tagged, cacheOf([]), otherChats, []);
   expect([...names.values()]).toEqual(row.tables);
 });
 
 it("a managed dataset keeps its table when its source names another one", () => {
   const dataset = datasetOf("managed revenue", 0);
   const spec = { ...dataset.node.spec, outputTableName: "sales" };
-  const names = datasetTableNames([dataset], cacheOf([{ ...dataset.node, spec }]), []);
+  const names = datasetTableNames([dataset], cacheOf([{ ...dataset.node, spec }]), [], []);
   expect([...names.values()]).toEqual(["sales"]);
 });

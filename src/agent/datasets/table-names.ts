@@ -13,7 +13,7 @@ import {
   sanitizeIdentifierChars,
 } from "./sql-identifiers.ts";
 
-export interface NamedTable {
+interface NamedTable {
   readonly tableName: string;
   /**
    * The id of the dataset in the table or, if there is none, of the node that created the table.
@@ -37,9 +37,14 @@ type TaggedDataset = Pick<
 export function datasetTableNames(
   tagged: readonly TaggedDataset[],
   cache: DagCache,
-  otherTables: readonly NamedTable[],
+  otherChats: readonly DagCache[],
+  loadedCsvDatasets: Iterable<PreloadedCsvDataset>,
 ): ReadonlyMap<string, string> {
-  const tables = [...otherTables, ...tablesOfCache(cache)];
+  const ofCsvFiles = Array.from(loadedCsvDatasets, ({ tableName, datasetId }) => ({
+    tableName,
+    content: datasetId,
+  }));
+  const tables = [...ofCsvFiles, ...[...otherChats, cache].flatMap(tablesOfCache)];
   return new Map(
     tagged.map((dataset) => {
       const own = ownTable(dataset);
@@ -75,17 +80,13 @@ function tableOfNode(node: DagNode): NamedTable {
   return { tableName, content: contentOf(node) };
 }
 
-export function tablesOfCache({ nodes, sessionTableMappings = [] }: DagCache): NamedTable[] {
+function tablesOfCache({ nodes, sessionTableMappings = [] }: DagCache): NamedTable[] {
   const contents = new Map(nodes.map((node) => [node.nodeId, contentOf(node)]));
   const mapped = sessionTableMappings.map(({ tableName, nodeId }) => ({
     tableName: String(tableName),
     content: contents.get(nodeId) ?? nodeId,
   }));
   return [...nodes.map(tableOfNode), ...mapped];
-}
-
-export function tableOfLocalCsv(dataset: Pick<PreloadedCsvDataset, "tableName" | "datasetId">) {
-  return { tableName: dataset.tableName, content: dataset.datasetId };
 }
 
 /** In the caches of earlier versions, two datasets can share a table. Then the first one owns it. */
