@@ -87,7 +87,7 @@ function allowedExternalDirectories(): string[] {
     isolatedOpencodeDataDir(),
   ]);
   return [
-    ...withGlobs(resolveDcpPluginWorkspace(), "*"),
+    ...withGlobs(resolveDcpPluginWorkspace(), "*", "**"),
     ...withGlobs(join(userData, SQL_HISTORY_IMPORTS_FOLDER), "**"),
     ...withGlobs(join(userData, CONTEXT_FILES_FOLDER), "*"),
     ...[...temporary].flatMap((folder) => withGlobs(folder, "**")),
