@@ -105,6 +105,18 @@ export async function runConnector({ ask, askInJson, finish, decode }: Tools, pl
   };
   // Passes on an invalid result: the sandbox process reports what is wrong with it.
   if (!Array.isArray(result?.rows)) return answer;
+  // A connector can take a column's type from its first value. If that is 8, a later 7.5 must not be
+  // stored as an integer. The schema is copied, since the plugin can have frozen it.
+  const holdsFraction = (name: string) => result.rows.some((row: any) => Number(row?.[name]) % 1);
+  const correctType = (field: any) =>
+    field?.type === "integer" && holdsFraction(field.name) ? { ...field, type: "number" } : field;
+  const correctTypes = (schema: any) =>
+    Array.isArray(schema?.fields) ? { ...schema, fields: schema.fields.map(correctType) } : schema;
+  answer.result.schema = correctTypes(result.schema);
+  if (result.metadata?.schema) {
+    const { metadata } = result;
+    answer.result.metadata = { ...metadata, schema: correctTypes(metadata.schema) };
+  }
   // Sends the rows first, in pieces that are too small to block a process.
   const PIECE_CHARACTERS = 500_000;
   let taken: Promise<void> | undefined;

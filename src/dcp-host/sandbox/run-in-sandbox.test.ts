@@ -92,6 +92,20 @@ describe("an execution", () => {
     expect(Math.max(...pieces.map(({ length }: string) => length))).toBeLessThanOrEqual(1_000_000);
   });
 
+  it("calls a column integer only if all of its numbers are whole", async () => {
+    const declared = { fields: ["id", "hours"].map((name) => ({ name, type: "integer" })) };
+    const result = `rows: [{ id: 1, hours: 8 }, { id: 2, hours: 7.5 }, { id: null }], schema, metadata: { schema } };`;
+    const module = `const schema = ${JSON.stringify(declared)};
+      Object.freeze(schema); schema.fields.forEach(Object.freeze);
+      ${ONE.replace(/rows:.*/, result)}`;
+    const { schema, metadata } = (await run(plugin({ "index.mjs": module }))).result;
+    expect(schema.fields).toEqual([
+      { name: "id", type: "integer" },
+      { name: "hours", type: "number" },
+    ]);
+    expect(metadata.schema).toEqual(schema);
+  });
+
   it("logs that the result's schema has changed, and then the run itself", async () => {
     const spec = { ...sourceSpec("tickets", "open"), expectedSchema: { fields: [] } };
     const request = returning(`context.auditLog({ eventType: "cache_diagnostic" })`);
