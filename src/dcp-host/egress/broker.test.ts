@@ -13,6 +13,7 @@ import { createDcpHostEgress } from "./broker.ts";
 import { fetchWithPinnedAddresses } from "./pinned-fetch.ts";
 
 const SECRET = "Sup3r-secret-key";
+const secrets: Record<string, string> = { key: SECRET, user: "anna", pin: "77-b" };
 const template = (name = "key") => ({
   chunks: [
     { _tag: "Secret", encoding: "raw", reference: { _tag: "DcpSecretReference", name } },
@@ -52,7 +53,7 @@ async function setUp(
       ];
     },
     fetch: fetchWithPinnedAddresses,
-    resolveSecret: (_plugin, name) => (name === "empty" ? undefined : SECRET),
+    resolveSecret: (_plugin, name) => secrets[name],
     isApproved: (_plugin, _name, host) => host === "a.test",
     recordAudit: (event) => events.push(event),
     decisions: {
@@ -65,7 +66,7 @@ async function setUp(
     pluginId: "shop",
     pluginVersion: "1",
     permissions: { network: { ...LOOPBACK_NETWORK, ...network }, secrets: [] },
-    approvedSecretNames: ["key", "empty"],
+    approvedSecretNames: [...Object.keys(secrets), "empty"],
   });
   const send = (url: string, rest: Partial<DcpHostFetchRequest> = {}) =>
     broker.execute({
@@ -161,6 +162,24 @@ describe("the egress broker", () => {
       secretNames: ["key"],
     });
   });
+
+  it.each([
+    { username: "user", name: "Susanna" },
+    { username: "key", name: "Sus[REDACTED]" },
+  ])(
+    "redacts a password, but leaves a short user name in other words (case %#)",
+    async ({ username, name }) => {
+      const { send } = await setUp({}, ({ headers: { authorization = "" } }, response) => {
+        const login = atob(authorization.replace("Basic ", ""));
+        const [user, password] = login.split(":");
+        response.end(`Sus${user} ${password} ${login} ${authorization}`);
+      });
+      const [user, password] = [username, "pin"].map((key) => template(key).chunks[0].reference);
+      const login = { _tag: "BasicAuthorization", username: user!, password: password! } as const;
+      const { bodyText } = await send("http://a.test/", { headers: [login] });
+      expect(bodyText).toBe(`${name} [REDACTED] [REDACTED] Basic [REDACTED]`);
+    },
+  );
 
   it("stops following redirects after 20 requests", async () => {
     const { send, reached } = await setUp({}, (_, response) =>

@@ -146,10 +146,18 @@ async function executeHostFetch(
   dependencies: DcpHostEgressDependencies,
 ) {
   const { execution, signal, refuseWithoutConsent, secretValues } = registration;
+  const logins = request.headers?.filter((header) => header._tag === "BasicAuthorization");
   const resolveSecret = (pluginId: string, name: string) => {
     const value = dependencies.resolveSecret(pluginId, name);
-    if (value && !secretValues.has(value)) {
-      secretValues.add(value);
+    const login = logins?.find(({ username }) => username.name === name);
+    // Redacting a short user name would damage the data: "anna" is also a part of "Susanna". So it
+    // is redacted only together with its password. A long one can be an API key.
+    const secret =
+      login && value && value.length < MIN_SEARCHED_LENGTH
+        ? `${value}:${dependencies.resolveSecret(pluginId, login.password.name)}`
+        : value;
+    if (secret && !secretValues.has(secret)) {
+      secretValues.add(secret);
       registration.redactor = undefined;
     }
     return value;
