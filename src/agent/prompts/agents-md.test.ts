@@ -90,7 +90,7 @@ it.each([
   (requestedAt, reportingTimeZone, day) => {
     const now = new Date("2026-01-02T03:30Z");
     const text = buildDynamicAgentInstructions({ reportingTimeZone, requestedAt, now });
-    expect(/This run was requested on (.*?),/.exec(text)?.[1]).toBe(day);
+    expect(/run in this chat was requested on (.*?),/.exec(text)?.[1]).toBe(day);
   },
 );
 

@@ -9,7 +9,10 @@ import { fillText, readText } from "./text.ts";
 export interface AgentInstructionsInput extends SessionContext {
   readonly reportingTimeZone?: string | undefined;
   readonly now?: Date | undefined;
-  /** When the cloud asked for a background agent's run, which can start up to a week later. */
+  /**
+   * When the cloud asked for the chat's newest run as a background agent. The run can start up to a
+   * week later.
+   */
   readonly requestedAt?: string | undefined;
 }
 

@@ -62,8 +62,8 @@ it("gives an agent the newest known instructions of its organisation, and always
   briefing.renew({ ...testContext(), requestedAt: "2031-03-01T12:00Z" }, []);
   await briefing.finished();
   expect(hasRequestDay()).toBe(true);
-  await renewed(Promise.reject(new Error("down"))); // the user writes in the chat of that run
-  expect(hasRequestDay()).toBe(false);
+  await renewed(Promise.reject(new Error("down"))); // the user writes while that run is at work
+  expect(hasRequestDay()).toBe(true);
 
   ask.mockReturnValueOnce(never);
   briefing.renew(testContext(), []);
