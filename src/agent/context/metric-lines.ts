@@ -25,7 +25,7 @@ export function metricLines(metadata: Fields): Lines {
     labelled("Metric ID", metadata["id"]),
     config && labelledJson("Metric configuration", summaryOf(config)),
     ...(config && view ? viewLines(view, config) : []),
-    "Use this metric definition as your starting context, and verify the current data before you draw conclusions.",
+    "Use this metric definition as your starting context. It is only a summary, without the metric's filters, and can be out of date. So run `kelto metric get <metricId>` before you explain or compute the metric, and verify the current data before you draw conclusions.",
   ];
 }
 

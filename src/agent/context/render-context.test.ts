@@ -87,7 +87,7 @@ Columns: id, amount
         'Metric configuration: `{"aggregation":"sum","timeGrainOverride":"week","effectiveTimeGrain":"week","defaultPeriodComparison":"previous_period","supportedOutputGrains":["source","month","year"],"supportedCalculationViews":["period"],"dimensions":null}`',
         "Active Metric view: trailing 7-day values at week intervals.",
         sentence("do not sum"),
-        sentence("starting context"),
+        sentence("without the metric's filters"),
       ],
     },
     {
