@@ -13,7 +13,7 @@ import {
 import { attachedRepositories } from "../context/attached-repositories.ts";
 import { collectContextItems } from "../context/collect-context.ts";
 import { isDatasetContextItem } from "../context/context-items.ts";
-import { recordOf, type Fields } from "../context/item-fields.ts";
+import type { Fields } from "../context/item-fields.ts";
 import { placeMessageFiles } from "../context/message-files.ts";
 import { renderContextDataPart } from "../context/render-context.ts";
 import { slackChatRule } from "../context/slack-handoff.ts";
@@ -166,17 +166,19 @@ async function loadLocalCsvDatasets(
 }
 
 /**
- * Names the dataset's own table, or none if the dataset could not be loaded. In the agent's database,
- * the name from the page can belong to another dataset.
+ * Names the dataset's own table, or none if the dataset is not loaded. In the agent's database, the
+ * name from the page can belong to another dataset. Only warehouse tables keep that name.
  */
 function withOwnTable(
   item: Fields,
   datasets: readonly { readonly datasetId: string; readonly tableName?: string }[],
 ): Fields {
-  const id = isDatasetContextItem(item) ? datasetIdOf(item) : undefined;
-  const dataset = datasets.find(({ datasetId }) => datasetId === id);
-  if (dataset === undefined) return item;
-  return { ...item, metadata: { ...recordOf(item["metadata"]), tableName: dataset.tableName } };
+  if (!isDatasetContextItem(item)) return item;
+  const dataset = datasets.find(({ datasetId }) => datasetId === datasetIdOf(item));
+  const { isDcpManaged, source } = item.metadata ?? {};
+  const isInWarehouse = !isDcpManaged && source?.runner !== "desktop";
+  if (dataset === undefined && isInWarehouse) return item;
+  return { ...item, metadata: { ...item.metadata, tableName: dataset?.tableName } };
 }
 
 function modelMessageShape({ role, content }: ModelMessage): string {

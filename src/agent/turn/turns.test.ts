@@ -971,16 +971,25 @@ it("a tagged dataset has its own table, or none, where the page gives each the s
     add({ tableName: "sales" }),
     add({ tableName: "sales", source: csvFile }), // not attached to this desktop
   ];
-  const items = ids.map((id) => datasetItem(id, { tableName: "sales", fullTableName: "sales" }));
+  const itemOf = (id: string, more = {}) =>
+    datasetItem(id, { tableName: "sales", fullTableName: "sales", ...more });
+  const items = ids.map((id) => itemOf(id));
   const tagged = { type: "data-context", data: { items } };
-  const open = { type: "data-viewing-context", data: { pathname: "/", items } };
+  const notTagged = [
+    itemOf("managed", { isDcpManaged: true }),
+    itemOf("csv", { source: csvFile }),
+    itemOf("warehouse", { source: { connectorId: "snowflake", sourceKind: "warehouse_sql" } }),
+  ];
+  const onPage = { pathname: "/", items: [...items, ...notTagged] };
+  const open = { type: "data-viewing-context", data: onPage };
   const parts = [tagged, open, ...userSays("Hi").parts];
   const { model, answer } = await startTurn({ messages: [{ ...userSays("Hi"), parts }] });
   model.finish();
   await answer;
   const sections = JSON.stringify(model.prompt.at(-1)).split("## @dataset:").slice(1);
   const tables = sections.map((section) => /Table: `(\w+)`/.exec(section)?.[1]);
-  expect(tables).toEqual(["sales", "sales_2", undefined, "sales", "sales_2", undefined]);
+  const ofTagged = ["sales", "sales_2", undefined];
+  expect(tables).toEqual([...ofTagged, ...ofTagged, undefined, undefined, "sales"]);
 });
 
 function replace(file: string) {
