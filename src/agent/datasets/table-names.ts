@@ -13,14 +13,6 @@ import {
   sanitizeIdentifierChars,
 } from "./sql-identifiers.ts";
 
-interface NamedTable {
-  readonly tableName: string;
-  /**
-   * The id of the dataset in the table or, if there is none, of the node that created the table.
-   */
-  readonly content: string;
-}
-
 type TaggedDataset = Pick<
   DatasetSourceContext,
   "datasetId" | "datasetName" | "source" | "managedDataset"
@@ -40,33 +32,25 @@ export function datasetTableNames(
   otherChats: readonly DagCache[],
   loadedCsvDatasets: Iterable<PreloadedCsvDataset>,
 ): ReadonlyMap<string, string> {
-  const ofCsvFiles = Array.from(loadedCsvDatasets, ({ tableName, datasetId }) => ({
-    tableName,
-    content: datasetId,
-  }));
-  const tables = [...ofCsvFiles, ...[...otherChats, cache].flatMap(tablesOfCache)];
+  const owners = new TableOwners();
+  for (const { tableName, datasetId } of loadedCsvDatasets) owners.add(tableName, datasetId);
+  for (const other of [...otherChats, cache]) addTablesOfCache(owners, other);
   return new Map(
     tagged.map((dataset) => {
-      const own = ownTable(dataset);
-      const node = findManagedDatasetNode(cache.nodes, own.content);
-      const known = node && tableOfNode(node);
-      const wanted = known && !isTableNameTaken(known, tables) ? known : own;
-      const tableName = wanted.tableName && uniqueTableName(wanted, tables);
-      tables.push({ ...wanted, tableName });
-      return [dataset.datasetId, tableName];
+      const owner = ownerIdOf(dataset);
+      const node = findManagedDatasetNode(cache.nodes, owner);
+      const known = node && managedDatasetTableName(node.nodeId, node.spec);
+      const wanted = known && owners.isFree(known, owner) ? known : wantedTableName(dataset);
+      return [dataset.datasetId, wanted && owners.addUnique(wanted, owner)];
     }),
   );
 }
 
-/** Returns the table that the dataset gets if no other dataset has the name. */
-function ownTable(dataset: TaggedDataset): NamedTable {
-  const { datasetId, datasetName, source, managedDataset } = dataset;
+/** Returns the name of the dataset's table if no other dataset has it. */
+function wantedTableName(dataset: TaggedDataset): string {
   return isLocalCsvDataset(dataset)
-    ? { tableName: datasetName.toLowerCase().replace(/[^a-z0-9]+/g, "_"), content: datasetId }
-    : {
-        tableName: normalizeSnapshotTableName(source.outputTableName ?? ""),
-        content: managedDataset?.id ?? datasetId,
-      };
+    ? dataset.datasetName.toLowerCase().replace(/[^a-z0-9]+/g, "_")
+    : normalizeSnapshotTableName(dataset.source.outputTableName ?? "");
 }
 
 export function managedDatasetTableName(nodeId: string, spec: DagNode["spec"]): string {
@@ -75,45 +59,52 @@ export function managedDatasetTableName(nodeId: string, spec: DagNode["spec"]): 
   );
 }
 
-function tableOfNode(node: DagNode): NamedTable {
-  const tableName = managedDatasetTableName(String(node.nodeId), node.spec);
-  return { tableName, content: contentOf(node) };
-}
-
-function tablesOfCache({ nodes, sessionTableMappings = [] }: DagCache): NamedTable[] {
-  const contents = new Map(nodes.map((node) => [node.nodeId, contentOf(node)]));
-  const mapped = sessionTableMappings.map(({ tableName, nodeId }) => ({
-    tableName: String(tableName),
-    content: contents.get(nodeId) ?? nodeId,
-  }));
-  return [...nodes.map(tableOfNode), ...mapped];
-}
-
-/** In the caches of earlier versions, two datasets can share a table. Then the first one owns it. */
-function isTableNameTaken({ tableName, content }: NamedTable, tables: readonly NamedTable[]) {
-  const name = tableName.toLowerCase();
-  const owner = tables.find((table) => table.tableName.toLowerCase() === name);
-  return owner !== undefined && owner.content !== content;
-}
-
 /**
- * Returns the wanted name or, if it is taken, the first free one of "orders_2", "orders_3" and so
- * on.
+ * Knows which dataset each table belongs to, by the id that `ownerIdOf` returns. Tables without a
+ * dataset belong to the node that created them.
  */
-function uniqueTableName(wanted: NamedTable, tables: readonly NamedTable[]): string {
-  let { tableName } = wanted;
-  for (let number = 2; isTableNameTaken({ ...wanted, tableName }, tables); number++) {
-    const ending = `_${number}`;
-    tableName = wanted.tableName.slice(0, MAX_IDENTIFIER_LENGTH - ending.length) + ending;
+class TableOwners {
+  readonly #owners = new Map<string, string>();
+
+  isFree(tableName: string, owner: string): boolean {
+    return (this.#owners.get(tableName.toLowerCase()) ?? owner) === owner;
   }
-  return tableName;
+
+  /** In the caches of earlier versions, two datasets can share a table. Then the first one owns it. */
+  add(tableName: string, owner: string): void {
+    if (this.isFree(tableName, owner)) this.#owners.set(tableName.toLowerCase(), owner);
+  }
+
+  /** Adds and returns the first free name of "orders", "orders_2", "orders_3" and so on. */
+  addUnique(wanted: string, owner: string): string {
+    let tableName = wanted;
+    for (let number = 2; !this.isFree(tableName, owner); number++) {
+      const ending = `_${number}`;
+      tableName = wanted.slice(0, MAX_IDENTIFIER_LENGTH - ending.length) + ending;
+    }
+    this.add(tableName, owner);
+    return tableName;
+  }
 }
 
-/**
- * Returns the id of the dataset that a node loads, or else the id of the node. For a local CSV
- * file, `localSourceRef` is the id of the dataset.
- */
-function contentOf({ nodeId, spec }: DagNode): string {
+function addTablesOfCache(owners: TableOwners, cache: DagCache): void {
+  const { nodes, sessionTableMappings = [] } = cache;
+  const ownerIds = new Map(nodes.map((node) => [node.nodeId, ownerIdOfNode(node)]));
+  for (const node of nodes) {
+    owners.add(managedDatasetTableName(String(node.nodeId), node.spec), ownerIdOfNode(node));
+  }
+  for (const { tableName, nodeId } of sessionTableMappings) {
+    owners.add(String(tableName), ownerIds.get(nodeId) ?? nodeId);
+  }
+}
+
+function ownerIdOf(dataset: TaggedDataset): string {
+  const { datasetId, managedDataset } = dataset;
+  return isLocalCsvDataset(dataset) ? datasetId : (managedDataset?.id ?? datasetId);
+}
+
+/** Returns what `ownerIdOf` returns for the dataset that the node loads, or else the node's id. */
+function ownerIdOfNode({ nodeId, spec }: DagNode): string {
   const ids = [spec?.managedDatasetId, recordOrEmpty(spec?.input)["localSourceRef"]];
   return ids.find(isNonEmptyString) ?? nodeId;
 }
