@@ -15,7 +15,9 @@ it("commands end when the user stops the answer or OpenCode dies, but not what t
   const say = runtimeChat(runtimes, context);
   const stop = new AbortController();
   const next = 'WITH write {"filePath":"next.txt","content":""}';
-  const stopped = say(`${bash("sleep 601")}\n${next}`, { abortSignal: stop.signal });
+  // `timeout` runs its command in a process group of its own. macOS does not have it.
+  const command = process.platform === "darwin" ? "sleep 601" : "timeout 900 sleep 601";
+  const stopped = say(`${bash(command)}\n${next}`, { abortSignal: stop.signal });
   await expect.poll(() => isRunning("sleep 601")).toBe(true);
   stop.abort();
   await stopped;
