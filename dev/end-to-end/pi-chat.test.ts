@@ -360,12 +360,9 @@ it("an agent cannot escape from its sandbox, even in a repository that helps it"
       "plain\u2003name.md",
       "twice",
     ].map((path) => call("read", { path })),
-    ...[
-      "nowhere",
-      "~/planted",
-      `${workDir}-later/.local-bin/git`,
-      join(plugins, "registry/new/manifest.json"),
-    ].map((path) => call("write", { path, content: "x" })),
+    ...["nowhere", "~/planted", `${workDir}-later/.local-bin/git`].map((path) =>
+      call("write", { path, content: "x" }),
+    ),
   ];
   const readOnly = [
     ".git/config",
@@ -375,6 +372,7 @@ it("an agent cannot escape from its sandbox, even in a repository that helps it"
     join(workDir, ".local-bin/git"),
     join(workDir, ".halvex-env"),
     join(plugins, "audit"),
+    join(plugins, "registry/new/manifest.json"),
   ].map((path) => call("write", { path, content: "x" }));
   const commands = [
     "git config user.email; rm gitconfig; ln -s ~ gitconfig",
