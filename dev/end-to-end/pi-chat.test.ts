@@ -469,9 +469,9 @@ it("an agent's commands cannot redirect the user's git, nor open the home folder
   git(main, "init");
   git(main, "commit", "--allow-empty", "-m", "First");
   for (const worktree of [mine, other]) git(main, "worktree", "add", "--detach", worktree);
-  writeFiles(home, { ".ssh/id_rsa": "TOP-SECRET", ".config/git/config": "" });
+  writeFiles(home, { "secret.md": "TOP-SECRET", ".config/git/config": "" });
   symlinkSync("../../mine/attributes", join(home, ".config/git/attributes"));
-  const steal = "ln -s ~ attributes; cat ~/.config/git/attributes/.ssh/id_rsa";
+  const steal = "ln -s ~ attributes; cat ~/.config/git/attributes/secret.md";
   const plant = `cd ${main}/.git; echo /elsewhere | tee commondir worktrees/*/commondir; git worktree prune`;
   for (const folder of [mine, main]) {
     const { results } = await newChat().send(script(bash(`${plant}; chmod a-w .`), bash(steal)), [

@@ -103,15 +103,11 @@ function bashSandboxFile(start: PiStart): AgentFile {
     localCache: localCacheOf(env),
     secretVariables: secretVariables(env, start.agentVariables),
   });
-  const { allowRead, hiddenHome } =
+  const { hiddenHome, ...hidden } =
     process.platform === "linux"
-      ? hideHome(homeDir, policy.filesystem)
-      : { ...policy.filesystem, hiddenHome: undefined };
-  policy.filesystem.allowRead = allowRead;
-  // The sandbox follows no link around a path that is denied by itself. So it shows neither the whole
-  // home folder nor these keys if an agent of another chat has put a link to them in the place of the
-  // user's `.gitconfig`.
-  if (hiddenHome) policy.filesystem.denyRead.push(join(hiddenHome.path, ".ssh"));
+      ? hideHome(homeDir, start.agentDir, policy.filesystem)
+      : { hiddenHome: undefined };
+  Object.assign(policy.filesystem, hidden);
   // If a command creates a file `commondir` in one of these folders, the sandbox guard deletes it.
   // A linked worktree's own git folder is left out, because git itself has put such a file there.
   const gitDirs = [

@@ -17,8 +17,8 @@ export interface HiddenHome {
 }
 
 /**
- * Returns those readable paths that the sandbox itself has to show, and the hidden home folder. None is
- * hidden if the agent works there.
+ * Returns the hidden home folder, and what the sandbox has to show and hide for it. No home folder is
+ * hidden if the agent works there. `agentDir` is any folder in it that exists and is never shown.
  *
  * Many users have a `~/.gitconfig` that leads into a repository with all their settings. The sandbox
  * would show what is behind such a link at each command. An agent that works in that repository could
@@ -26,15 +26,23 @@ export interface HiddenHome {
  */
 export function hideHome(
   homeDir: string,
-  { allowRead, allowWrite }: SandboxPolicy["filesystem"],
-): { readonly allowRead: string[]; readonly hiddenHome: HiddenHome | undefined } {
+  agentDir: string,
+  { allowRead, allowWrite, denyRead }: SandboxPolicy["filesystem"],
+): {
+  readonly allowRead: string[];
+  readonly denyRead: string[];
+  readonly hiddenHome: HiddenHome | undefined;
+} {
   const home = realPath(homeDir) ?? homeDir;
   const shown = [...allowWrite];
   const links: [name: string, target: string][] = [];
   for (const path of allowRead.filter((each) => !allowWrite.includes(each))) {
     const given = [homeDir, home].find((folder) => isInsideDirectory(path, folder));
     const name = given && relative(given, path);
-    const place = placeIn(allowWrite, path);
+    const real = realPath(path) ?? path;
+    // Commands see everything outside the home folder, such as settings in `/nix/store`.
+    const isOutside = name && !isInsideOrSameDirectory(real, home);
+    const place = placeIn(allowWrite, path) ?? (isOutside ? real : undefined);
     // Behind a linked folder, such as `~/.config`, the sandbox shows a file only by its real path.
     const target = place ?? join(realPath(dirname(path)) ?? dirname(path), basename(path));
     if (place === undefined || place === path) shown.push(target);
@@ -43,7 +51,19 @@ export function hideHome(
   const isVisible = allowWrite.some((path) =>
     isInsideOrSameDirectory(home, realPath(path) ?? path),
   );
-  return { allowRead: shown, hiddenHome: isVisible ? undefined : { path: home, links } };
+  if (isVisible) return { allowRead: shown, denyRead, hiddenHome: undefined };
+
+  // An agent of another chat can still put such a link there. The sandbox follows none that leads to a
+  // path that is denied by itself, or to a folder around it. So these two protect the SSH keys and the
+  // home folder as a whole. In the agent's own folder, git would take hidden files for deleted.
+  const denied = [join(home, ".ssh"), agentDir].filter(
+    (path) => placeIn(allowWrite, path) === undefined,
+  );
+  return {
+    allowRead: shown,
+    denyRead: [...denyRead, ...denied],
+    hiddenHome: { path: home, links },
+  };
 }
 
 /**
