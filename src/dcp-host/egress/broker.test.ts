@@ -14,11 +14,16 @@ import { fetchWithPinnedAddresses } from "./pinned-fetch.ts";
 
 const SECRET = "Sup3r-secret-key";
 const secrets: Record<string, string> = { key: SECRET, user: "anna", pin: "77-b" };
+const secret = (name: string) => ({ _tag: "DcpSecretReference", name }) as const;
 const template = (name = "key") => ({
-  chunks: [
-    { _tag: "Secret", encoding: "raw", reference: { _tag: "DcpSecretReference", name } },
-  ] as const,
+  chunks: [{ _tag: "Secret", encoding: "raw", reference: secret(name) }] as const,
 });
+const login = (username: string, password: string) =>
+  ({
+    _tag: "BasicAuthorization",
+    username: secret(username),
+    password: secret(password),
+  }) as const;
 const withHeader = (name?: string) => ({
   headers: [{ _tag: "TemplateHeader", name: "x-key", value: template(name) }] as const,
 });
@@ -170,16 +175,22 @@ describe("the egress broker", () => {
     "redacts a password, but leaves a short user name in other words (case %#)",
     async ({ username, name }) => {
       const { send } = await setUp({}, ({ headers: { authorization = "" } }, response) => {
-        const login = atob(authorization.replace("Basic ", ""));
-        const [user, password] = login.split(":");
-        response.end(`Sus${user} ${password} ${login} ${authorization}`);
+        const pair = atob(authorization.replace("Basic ", ""));
+        const [user, password] = pair.split(":");
+        response.end(`Sus${user} ${password} ${pair} ${authorization}`);
       });
-      const [user, password] = [username, "pin"].map((key) => template(key).chunks[0].reference);
-      const login = { _tag: "BasicAuthorization", username: user!, password: password! } as const;
-      const { bodyText } = await send("http://a.test/", { headers: [login] });
+      const { bodyText } = await send("http://a.test/", { headers: [login(username, "pin")] });
       expect(bodyText).toBe(`${name} [REDACTED] [REDACTED] Basic [REDACTED]`);
     },
   );
+
+  it.each<Partial<DcpHostFetchRequest>>([
+    { headers: [login("pin", "pin")] },
+    { headers: [login("pin", "key")], query: [{ name: "pin", value: template("pin") }] },
+  ])("redacts a short secret that is not only a user name (case %#)", async (request) => {
+    const { send } = await setUp({}, (_, response) => response.end(`pin ${secrets["pin"]}`));
+    expect(await send("http://a.test/", request)).toMatchObject({ bodyText: "pin [REDACTED]" });
+  });
 
   it("stops following redirects after 20 requests", async () => {
     const { send, reached } = await setUp({}, (_, response) =>

@@ -146,10 +146,9 @@ async function executeHostFetch(
   dependencies: DcpHostEgressDependencies,
 ) {
   const { execution, signal, refuseWithoutConsent, secretValues } = registration;
-  const logins = request.headers?.filter((header) => header._tag === "BasicAuthorization");
   const resolveSecret = (pluginId: string, name: string) => {
     const value = dependencies.resolveSecret(pluginId, name);
-    const login = logins?.find(({ username }) => username.name === name);
+    const login = loginOfUserName(request, name);
     // Redacting a short user name would damage the data: "anna" is also a part of "Susanna". So it
     // is redacted only together with its password. A long one can be an API key.
     const secret =
@@ -204,6 +203,24 @@ async function executeHostFetch(
     "RedirectDenied",
     `Maximum redirect count of ${MAX_HOPS} exceeded.`,
   );
+}
+
+/**
+ * Returns the basic authorization whose user name is this secret. Returns undefined if the request
+ * also uses the secret elsewhere, for example as the password.
+ */
+function loginOfUserName(request: DcpHostFetchRequest, secretName: string) {
+  const { headers = [] } = request;
+  const login = headers
+    .filter((header) => header._tag === "BasicAuthorization")
+    .find(({ username }) => username.name === secretName);
+  if (login === undefined) return undefined;
+  const withoutUserName = { ...login, username: login.password };
+  const elsewhere = collectSecretReferences({
+    ...request,
+    headers: headers.map((header) => (header === login ? withoutUserName : header)),
+  });
+  return elsewhere.some(({ name }) => name === secretName) ? undefined : login;
 }
 
 /** Host and header names arrive in lower case, where the redactor would not find a secret. */
