@@ -42,6 +42,7 @@ it("an agent gets the skills and tools of each message, and keeps its files", as
   const request = { type: "data-skill-requests", data: { requestedSkills } } as const;
   const asked = await chat.send(load, [], undefined, [request]);
   expect(asked.results[0]).toContain(skill.content);
+  expect(cloud.heard).not.toContain("<changed-skills>"); // the skill is only new
   cloud.skills[1] = { ...skill, content: "NEW-TEXT" };
   const later = await chat.send(`${load}\n${bash("ls")}`);
   expect(later.results).toEqual([

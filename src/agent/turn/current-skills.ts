@@ -22,7 +22,10 @@ export async function withCurrentSkills(turn: PreparedTurn): Promise<ModelMessag
   return turn.modelMessages.with(at, { ...question, content: [...words, remark] });
 }
 
-/** Returns the ids of the skills that have changed since the agent was last told. */
+/**
+ * Returns the ids of the skills that have changed since the agent was last told. Leaves out new ones,
+ * such as a skill that the user has just asked for by name: the agent cannot have loaded them before.
+ */
 async function updateSkills({ runtime, cwd, signal }: PreparedTurn): Promise<string[]> {
   const { briefing } = runtime;
   if (briefing === undefined) return [];
@@ -36,11 +39,11 @@ async function updateSkills({ runtime, cwd, signal }: PreparedTurn): Promise<str
     const isReloaded = unlessAborted(signal, () => runtime.clientManager.reload(cwd));
     if (!(await isReloaded.catch(() => false))) return [];
   }
-  for (const id of changed) briefing.changedSkills.delete(id);
-  return changed;
+  for (const [id] of changed) briefing.changedSkills.delete(id);
+  return changed.flatMap(([id, wasThere]) => (wasThere ? [id] : []));
 }
 
 const remarkOn = (skills: readonly string[]) =>
   `<changed-skills>
-These skills were added, changed or removed in the course of this chat: ${skills.map((id) => `\`${id}\``).join(", ")}. Before you use one of them, or repeat what you know from it, load it again. Tell the user if an earlier answer no longer holds.
+These skills were changed or removed in the course of this chat: ${skills.map((id) => `\`${id}\``).join(", ")}. Before you use one of them, or repeat what you know from it, load it again. Tell the user if an earlier answer no longer holds.
 </changed-skills>`;
