@@ -15,9 +15,8 @@ const refusal = (isRetryable: boolean) =>
   event("session.error", {
     error: { name: "APIError", data: { message: "refused", isRetryable } },
   });
-const NOT_STORED = event("session.error", {
-  error: { name: "UnknownError", data: { message: "ImageDecodeError" } },
-});
+const unknown = (message: string) =>
+  event("session.error", { error: { name: "UnknownError", data: { message } } });
 const TOO_LONG = event("session.error", {
   error: { name: "ContextOverflowError", data: { message: "too long" } },
 });
@@ -203,9 +202,20 @@ it.each([
     end: "answered",
   },
   {
-    name: "and OpenCode cannot store ours",
-    sent: [refusal(false), IDLE, NOT_STORED, new Promise<never>(() => {})],
+    name: "within its answer, before OpenCode has stored ours",
+    sent: [unknown("blocked"), IDLE, ...question("q", 1), BUSY, ANSWER, FINISHED, IDLE],
+    end: "answered",
+  },
+  {
+    name: "and OpenCode cannot store the image in ours",
+    sent: [refusal(false), IDLE, unknown("ImageDecodeError"), new Promise<never>(() => {})],
     end: "ImageDecodeError",
+  },
+  {
+    name: "and OpenCode cannot store ours for another reason",
+    sent: [refusal(false), IDLE, unknown("disk full"), BUSY],
+    end: "disk full",
+    waits: 1,
   },
   {
     name: "and OpenCode leaves ours unanswered",
