@@ -1,4 +1,4 @@
-/** Corrects what OpenCode's `grep` searches: for a single file, it would take the file's whole folder. */
+/** Corrects what OpenCode's `grep` searches. For a single file, it would take the whole folder. */
 import { lstat } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 
