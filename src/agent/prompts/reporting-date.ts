@@ -31,8 +31,7 @@ export function earlierRequestDay(
 ) {
   const time = new Date(requestedAt ?? NaN);
   if (Number.isNaN(time.getTime())) return undefined;
-  const zone = reportingTimeZone && isTimeZone(reportingTimeZone) ? reportingTimeZone : "UTC";
-  const { date, dayOfWeek } = dayIn(zone, time);
+  const { date, dayOfWeek } = dayIn(chooseZone(reportingTimeZone).zone, time);
   return date < today ? { requestDate: date, requestDayOfWeek: dayOfWeek } : undefined;
 }
 
