@@ -38,7 +38,7 @@ export function indentedAsIn(
     : { oldText: shiftedOld, newText: shiftedNew };
 }
 
-export const indentationOf = (line: string) => /^[ \t]*/.exec(line)![0];
+const indentationOf = (line: string) => /^[ \t]*/.exec(line)![0];
 
 function shifted(lines: readonly string[], shift: Shift | undefined): string | undefined {
   const result = lines.map((line) => {
