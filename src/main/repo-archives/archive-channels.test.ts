@@ -129,12 +129,12 @@ describe("packing a folder", () => {
     });
   });
 
-  it("packs no data of agents' chats, also if the user's rules list what to include", async () => {
+  it("packs no data of git and of agents' chats, whatever the user's rules include", async () => {
     const chat = "4f0c8f0e-7a40-4a5e-8d15-0d5f0f3a2b11";
     const packed = ["dag-of-all-jobs-by-day.json", "context/chats/how-to-chat-with-us/a.json"];
     writeFiles(...packed, `dag-${chat}.json`, `deep/context/chats/${chat}/tool-results/a.json`);
-    writeFiles(".kelto/duckdb.db", "deep/.kelto/result.json");
-    writeFileSync(join(repo, ".gitignore"), "*\n!*/\n!*.json\n!*.db\n");
+    writeFiles(".kelto/duckdb.db", "deep/.kelto/result.json", ".git/config");
+    writeFileSync(join(repo, ".gitignore"), "*\n!*/\n!*.json\n!*.db\n!.git/**\n");
     const { create } = await openArchives();
     expect(unpack((await create()).archivePath)).toEqual(packed.toSorted());
   });

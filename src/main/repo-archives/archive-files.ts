@@ -8,7 +8,6 @@ import { realPath } from "../../base/real-path.ts";
 
 const REPO_ARCHIVE_DEFAULT_IGNORES = [
   "node_modules",
-  ".git",
   "dist",
   "build",
   ".next",
@@ -30,8 +29,10 @@ const REPO_ARCHIVE_DEFAULT_IGNORES = [
 ];
 
 const CHAT_ID = "????????-????-????-????-????????????";
-/** What agents leave in a folder where they work. It contains the user's data. */
-const CHAT_DATA = [
+/** Left out whatever the user's rules say. */
+const NEVER_PACKED = [
+  ".git", // can hold passwords, and has all old versions
+  // What agents leave in a folder where they work:
   ".kelto", // all rows of the datasets
   `dag-${CHAT_ID}.json*`, // the queries
   `**/context/chats/${CHAT_ID}/`, // earlier chats that an agent has looked up
@@ -39,14 +40,14 @@ const CHAT_DATA = [
 
 /**
  * The last matching rule decides. So the folder's `.gitignore` can include default ignores again, but
- * never `CHAT_DATA`: rules that list what to include, such as "*" and "!*.json", would also match it.
+ * not what is never packed: rules such as "!.git*" and "!*.json" would also match that.
  */
 export async function readIgnoreRules(folder: string): Promise<Ignore> {
   const { default: ignore } = await import("ignore");
   return ignore({ ignorecase: false }) // like git on Linux
     .add(REPO_ARCHIVE_DEFAULT_IGNORES)
     .add(readTopGitignore(folder))
-    .add(CHAT_DATA);
+    .add(NEVER_PACKED);
 }
 
 /** Returns paths relative to `root`, with "/" between their parts. Leaves out empty folders. */
