@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { realPath } from "../../base/real-path.ts";
 import { LOCAL_CACHE_FOLDER_VARIABLE } from "../../contract/local-cache.ts";
-import { envFilePathOf } from "../work-dir/newest-token.ts";
+import { envFilePathOf } from "../work-dir/env-file.ts";
 import type { PermissionRule } from "../work-dir/permission-rules.ts";
 import { piExtensionUrl } from "./extension-modules.ts";
 import type { WorkDirs } from "./guards/path-access.ts";

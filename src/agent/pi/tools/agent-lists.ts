@@ -5,7 +5,7 @@
  */
 import { postRpcRequest } from "../../../agent-rpc/envelope.ts";
 import { isPlainRecord } from "../../../base/untyped-values.ts";
-import { newestToken } from "../../work-dir/newest-token.ts";
+import { newestToken } from "../../work-dir/env-file.ts";
 import type { PiToolResult } from "../extension-api.ts";
 
 export const RPC_LIMIT_MS = 30_000;
