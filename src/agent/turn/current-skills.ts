@@ -1,7 +1,8 @@
 /**
- * Gives the agent its current instructions and skills before it is asked. It remembers the skills that
- * it has loaded, so it is told in the chat which ones have changed. In its instructions, the remark
- * would stay after the agent has followed it, and the model could no longer use its cache of the chat.
+ * Gives the agent its current instructions and skills before it is asked. The agent remembers the
+ * skills that it has loaded, so a remark below the user's message names those that have changed. In
+ * `AGENTS.md`, the remark would stay after the agent has followed it, and each change would cost
+ * the model's cache of the chat.
  */
 import type { ModelMessage } from "ai";
 import { unlessAborted } from "../../base/unless-aborted.ts";

@@ -1,4 +1,7 @@
-/** A handle on the folder in which an agent works. */
+/**
+ * A handle on the folder in which an agent works. The desktop itself uses only `absoluteDir`,
+ * `resolve` and `toString`. The rest is for other programs that start an agent.
+ */
 import { mkdirSync } from "node:fs";
 import { access, mkdir, readdir, rm, stat } from "node:fs/promises";
 import { relative, resolve } from "node:path";

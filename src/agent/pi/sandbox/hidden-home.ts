@@ -20,9 +20,10 @@ export interface HiddenHome {
  * Returns the hidden home folder, and what the sandbox has to show and hide for it. No home folder is
  * hidden if the agent works there. `agentDir` is any folder in it that exists and is never shown.
  *
- * Many users have a `~/.gitconfig` that leads into a repository with all their settings. The sandbox
- * would show what is behind such a link at each command. An agent that works in that repository could
- * put a link to the home folder there, and read all of it. So it gets the user's link instead.
+ * Many users have a `~/.gitconfig` that is a symlink into a repository with all their settings. An
+ * agent that works in that repository can replace the file there by a symlink to any other folder
+ * of the user, and the sandbox would show that folder to the next command. So the sandbox does not
+ * follow the user's symlink. Instead, commands find the same symlink in the hidden home folder.
  */
 export function hideHome(
   homeDir: string,
@@ -53,9 +54,10 @@ export function hideHome(
   );
   if (isVisible) return { allowRead: shown, denyRead, hiddenHome: undefined };
 
-  // An agent of another chat can still put such a link there. The sandbox follows none that leads to a
-  // path that is denied by itself, or to a folder around it. So these two protect the SSH keys and the
-  // home folder as a whole. In the agent's own folder, git would take hidden files for deleted.
+  // An agent of another chat can still put such a symlink there, and the sandbox follows it. But it
+  // follows none to a folder that is denied inside the home folder, nor to one that contains such a
+  // folder. So `.ssh` also closes symlinks to the whole home folder, and `agentDir` does so for
+  // users without `.ssh`. Where the agent works, git would take hidden files for deleted.
   const denied = [join(home, ".ssh"), agentDir].filter(
     (path) => placeIn(allowWrite, path) === undefined,
   );

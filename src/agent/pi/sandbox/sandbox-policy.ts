@@ -42,6 +42,8 @@ export function buildSandboxPolicy(start: {
       .map(({ pattern }) => (isAbsolute(pattern) ? pattern : resolve(cwd, pattern)))
       // On Linux the sandbox can only mount real folders, so patterns are left out.
       .filter((path) => platform !== "linux" || !path.includes("*"));
+  // On Linux, commands cannot use a folder that is missing. `launch.ts` must create each folder
+  // that a command may be the first to use.
   const writable = [
     cwd,
     ...pathsOf("allow"),
