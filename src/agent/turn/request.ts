@@ -49,12 +49,22 @@ const WithContext = Schema.Struct({
   }),
 });
 
+const MessagePart = Schema.Struct({
+  type: Schema.String,
+  text: Schema.optional(Schema.Unknown),
+}).pipe(
+  Schema.filter(
+    ({ type, text }) =>
+      type !== "text" || typeof text === "string" || { path: ["text"], message: "Not a text" },
+  ),
+);
+
 /**
  * The fields of a message that all steps rely on. All other fields are kept and saved unchanged.
  */
 const MessageFrame = Schema.Struct({
   role: Schema.Literal("user", "assistant", "system"),
-  parts: Schema.Array(Schema.Struct({ type: Schema.String })),
+  parts: Schema.Array(MessagePart),
 }).annotations({ parseOptions: { onExcessProperty: "preserve", propertyOrder: "original" } });
 
 const StreamRequest = Schema.Struct({
