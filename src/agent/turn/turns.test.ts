@@ -403,6 +403,12 @@ describe("while an answer is written here, another computer", () => {
       saved: ["Hi", "Here", "And?", "There"],
     },
     {
+      does: "soon asks again and then sends the next message",
+      isSoon: true,
+      stored: [userSays("Hi"), elsewhere, userSays("And?", "m2")],
+      saved: ["Hi", "There", "And?"],
+    },
+    {
       does: "soon ends its answer to an earlier message",
       isSoon: true,
       stored: [EARLIER[0], { ...EARLIER[1], parts: [...done, ...elsewhere.parts] }, userSays("Hi")],
