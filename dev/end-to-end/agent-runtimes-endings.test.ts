@@ -23,6 +23,7 @@ it("commands end when the user stops the answer or OpenCode dies, but not what t
   await stopped;
   await expect.poll(() => isRunning("sleep 601")).toBe(false);
   expect(await say(bash("ls"))).not.toContain("next.txt");
+  expect(cloud.heard).toContain("It may have done its work");
 
   const broken = say(bash("sleep 602"));
   await expect.poll(() => isRunning("sleep 602")).toBe(true);
