@@ -178,6 +178,7 @@ it.each<{ name: string; answers: UIMessage["parts"][]; isMarked: boolean }>([
   { name: "with a text", answers: [[call, text("Posted.", "done")]], isMarked: false },
   { name: "with a text of an older chat", answers: [[call, text("Posted.")]], isMarked: false },
   { name: "with a second message", answers: [[call], [text("Posted.")]], isMarked: false },
+  { name: "with a tool call, before one without a word", answers: [[call], []], isMarked: true },
   { name: "within its only text", answers: [[text("He", "streaming")]], isMarked: false },
 ])("an answer that ended $name counts as unfinished: $isMarked", ({ answers, isMarked }) => {
   const told = tellNewSession([
