@@ -105,8 +105,9 @@ function withAnswersAhead(
  * Says in each older answer how far it came. A new session would carry out a question again that has
  * no answer, or half of one.
  *
- * The agent gets all questions behind the last answer. So if the question `heardId`, which the session
- * has received already, has no answer, this adds one.
+ * A session that goes on gets all questions behind the chat's last answer. It has received the question
+ * `heardId` already. If that has no answer yet, a placeholder answer is put behind it. Otherwise the
+ * session would get that question twice.
  */
 function withRemarks(chat: readonly UIMessage[], heardId?: string): UIMessage[] {
   // The page can put the empty answer of a stopped turn behind another answer.
