@@ -122,8 +122,8 @@ function isIn(folder: string, path: string): boolean {
   return !way.startsWith("..") && !isAbsolute(way);
 }
 
-const callsIn = ({ info, parts }: ChatMessage): EarlierCall[] =>
-  parts.flatMap((part) => {
+const callsIn = ({ info, parts }: ChatMessage) =>
+  parts.flatMap((part): EarlierCall[] => {
     // OpenCode puts the text of an attached file into the user's message.
     if (part.type === "text" && info.role === "user") {
       return [{ written: [], read: part.text, endedAt: info.time.created }];
