@@ -8,6 +8,7 @@
  */
 import type { ChatMessage } from "../../plugin-api.ts";
 import { MAY_BE_DONE } from "../tool-calls/command-result.ts";
+import { hasCalledTool } from "./attempts.ts";
 
 const STOPPED = /^(?:Task cancelled|Tool execution aborted)$/;
 const FINISH_TOO =
@@ -31,16 +32,22 @@ export function explainInterruptions(messages: ChatMessage[]): void {
   const at = messages.findLastIndex(({ info }) => info.role === "user");
   const before = messages.slice(0, at).findLast(({ info }) => info.role === "assistant");
   const newest = messages[at];
-  if (!newest || !before || !isAtWork(before)) return;
+  if (!newest || !before || !cameDuringWork(newest, before)) return;
   const { info, parts } = newest;
   const { id, sessionID } = info;
   const remark = { id, sessionID, messageID: id, type: "text", text: FINISH_TOO } as const;
   messages[at] = { info, parts: [...parts, remark] };
 }
 
-/** Returns false also if the agent has asked the user something, and so waited for this message. */
-const isAtWork = ({ info, parts }: ChatMessage) =>
-  info.role === "assistant" &&
-  info.finish === "tool-calls" &&
-  !info.error &&
-  !parts.some((part) => part.type === "tool" && part.tool === "question");
+/**
+ * Returns whether a message came while the agent worked on the answer before it. The times are needed,
+ * because a stop can leave no error: if OpenCode was compacting the chat, or between two steps.
+ *
+ * Returns false also if the agent has asked the user something, and so waited for this message.
+ */
+const cameDuringWork = (message: ChatMessage, answer: ChatMessage) =>
+  answer.info.role === "assistant" &&
+  message.info.time.created < (answer.info.time.completed ?? 0) &&
+  !answer.info.error &&
+  hasCalledTool(answer) &&
+  !answer.parts.some((part) => part.type === "tool" && part.tool === "question");
