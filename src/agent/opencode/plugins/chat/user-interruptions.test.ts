@@ -9,12 +9,11 @@ const ran = (tool: string) => ({ type: "tool", tool, state: { status: "completed
 const ended = (tool: string, error: string, output?: string) => ({
   type: "tool",
   tool,
-  state: { status: "error", error, metadata: { interrupted: true, output } },
+  state: { status: "error", error, metadata: { interrupted: true, output }, time: {} },
 });
 
 const FINISH = /finish it too/;
-const LOOK =
-  /"error":"(?:Task cancelled|Posted\\n\\nTool execution aborted)\. It may have done its work/;
+const LOOK = /"error":"(?:Posted\\n\\n)?Tool execution aborted\. It may have done its work/;
 const STOPPED = { error: { name: "MessageAbortedError" } };
 
 it.each<{ when: string; answer?: object; completed?: number; parts: object[]; told?: RegExp }>([
@@ -33,6 +32,12 @@ it.each<{ when: string; answer?: object; completed?: number; parts: object[]; to
     when: "after a stop during a command that did not end at once",
     answer: STOPPED,
     parts: [ended("bash", "Tool execution aborted", "Posted")],
+    told: LOOK,
+  },
+  {
+    when: "after a crash of OpenCode during a command",
+    completed: NaN,
+    parts: [{ type: "tool", tool: "bash", state: { status: "running", time: {} } }],
     told: LOOK,
   },
   {

@@ -19,12 +19,16 @@ export function explainInterruptions(messages: ChatMessage[]): void {
   for (const part of messages.flatMap(({ parts }) => parts)) {
     if (part.type !== "tool" || part.tool === "question") continue;
     const { state } = part;
-    if (state.status !== "error" || !STOPPED.test(state.error)) continue;
+    // A call that seems to be running was cut off when OpenCode itself crashed.
+    const isStopped =
+      state.status === "running" || (state.status === "error" && STOPPED.test(state.error));
+    if (!isStopped) continue;
     // If a command does not end at once, OpenCode gives the model what it has printed so far, as if that
-    // were its whole result.
+    // were its whole result. Without the call's metadata, the model gets the error.
     const printed = state.metadata?.["output"];
-    delete state.metadata;
-    state.error = [printed, `${state.error}. ${MAY_BE_DONE}`].filter(Boolean).join("\n\n");
+    const error = [printed, `Tool execution aborted. ${MAY_BE_DONE}`].filter(Boolean).join("\n\n");
+    const time = { end: state.time.start, ...state.time };
+    part.state = { status: "error", input: state.input, error, time };
   }
 
   // Only the newest message gets this. In an older one, it would still stand after the user has stopped
