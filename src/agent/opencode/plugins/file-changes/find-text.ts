@@ -142,6 +142,8 @@ export function withRowEnds(old: string, text: string): string {
 /** How much of a file an error shows. */
 export const SHOWN_CHARACTERS = 10_000;
 
+const LINES_AROUND = 5;
+
 /** Shows the agent what is now in place of the old text, so that it need not read the file again. */
 export function missing(file: FileText, oldText: string): string {
   const wanted = plainLines(oldText).filter(Boolean);
@@ -150,11 +152,12 @@ export function missing(file: FileText, oldText: string): string {
   const first = lines.findIndex((line) => isIn(line, wanted[0]));
   const last = lines.findIndex((line, index) => index >= first && isIn(line, wanted.at(-1)));
   const isElsewhere = lines.findLastIndex((line) => isIn(line, wanted[0])) !== first;
+  // With some lines around, because others can have written there, too.
   const place = file.text
     .split("\n")
-    .slice(first, last + 1)
+    .slice(Math.max(first - LINES_AROUND, 0), last + 1 + LINES_AROUND)
     .join("\n");
   return first >= 0 && last >= 0 && !isElsewhere && place.length < SHOWN_CHARACTERS
-    ? `The old text is not in the file. In its place is now:\n${place}`
+    ? `The old text is not in the file. Around its place is now:\n${place}`
     : "The old text is not in the file. Read the file again, it may have changed.";
 }
