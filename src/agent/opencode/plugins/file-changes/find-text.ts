@@ -142,7 +142,17 @@ export function withRowEnds(old: string, text: string): string {
 /** How much of a file an error shows. */
 export const SHOWN_CHARACTERS = 10_000;
 
-const LINES_AROUND = 5;
+/** How much an error shows on each side, since the next line may not tell what others have done. */
+const SHOWN_AROUND_CHARACTERS = 500;
+
+/** Returns the lines from `start` to `end`, with some around them. */
+export function withLinesAround(text: string, start: number, end: number): string {
+  const [from, to] = [start - SHOWN_AROUND_CHARACTERS, end + SHOWN_AROUND_CHARACTERS];
+  return text.slice(
+    from > 0 ? text.indexOf("\n", from) + 1 : 0,
+    to < text.length ? text.lastIndexOf("\n", to) : text.length,
+  );
+}
 
 /** Shows the agent what is now in place of the old text, so that it need not read the file again. */
 export function missing(file: FileText, oldText: string): string {
@@ -152,11 +162,9 @@ export function missing(file: FileText, oldText: string): string {
   const first = lines.findIndex((line) => isIn(line, wanted[0]));
   const last = lines.findIndex((line, index) => index >= first && isIn(line, wanted.at(-1)));
   const isElsewhere = lines.findLastIndex((line) => isIn(line, wanted[0])) !== first;
-  // With some lines around, because others can have written there, too.
-  const place = file.text
-    .split("\n")
-    .slice(Math.max(first - LINES_AROUND, 0), last + 1 + LINES_AROUND)
-    .join("\n");
+  const rows = file.text.split(/(?<=\n)/);
+  const [start, end] = [first, last + 1].map((index) => rows.slice(0, index).join("").length);
+  const place = withLinesAround(file.text, start!, end!);
   return first >= 0 && last >= 0 && !isElsewhere && place.length < SHOWN_CHARACTERS
     ? `The old text is not in the file. Around its place is now:\n${place}`
     : "The old text is not in the file. Read the file again, it may have changed.";
