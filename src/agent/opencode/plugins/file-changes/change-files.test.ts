@@ -464,6 +464,11 @@ describe("loses no text that the agent has not seen", () => {
       refused: UNSEEN,
     },
     {
+      when: "the user has only quoted the text since then",
+      steps: [...NEXT_LINE_CHANGED, (it) => it.hear("Replace 3-c in the file a")],
+      refused: UNSEEN,
+    },
+    {
       when: "only its own command has named the text since the user's change",
       steps: [...NEXT_LINE_CHANGED, (it) => it.count("a", "3-c")],
       refused: UNSEEN,

@@ -97,7 +97,9 @@ export class SeenFile {
     const refusals = this.#calls
       .slice(last + 1)
       .filter(({ read }) => read.includes(unseenIn(this.#path)));
-    const shown = [...refusals, ...this.#callsAbout(part, this.#touchedAt)].map(({ read }) => read);
+    // When the user only quotes the part, the agent has not seen what is around it.
+    const results = this.#callsAbout(part, this.#touchedAt).filter((call) => !call.isUserMessage);
+    const shown = [...refusals, ...results].map(({ read }) => read);
     if (areIn(shown, [part])) return true;
     // Looks at the texts of all files, because the agent can have moved this one since.
     const seen = this.#calls.flatMap((call) => [
